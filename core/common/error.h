@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+
+// Every failure of the system is a `Common::Error`: thrown by value, returned, or kept by a stream.
+namespace Common {
+
+// Where an error was raised. The texts are static and outlive every record.
+struct ErrorLocation {
+  uint64_t id;  // the source file's constant plus the line: names the raise all by itself
+  const char* file;
+  const char* function;
+  uint32_t line;
+};
+
+// One constant object per source file. Readers of stored errors know raises by their line and
+// function, so many raises give both; the compiler's own serve where nothing fixes them.
+struct SourceFile {
+  uint64_t constant;
+  const char* name;
+
+  constexpr ErrorLocation At(uint32_t line = __builtin_LINE(),
+                             const char* function = __builtin_FUNCTION()) const {
+    return {constant + line, name, function, line};
+  }
+};
+
+// A code with its text: a row of a shared table, see file_errors.h.
+struct Failure {
+  uint32_t code;
+  const char16_t* message;
+};
+
+struct ErrorRecord;
+
+// A handle to a shared record. No record, or one with code 0, means success. Copies share the
+// record. Kinds of errors that are caught by type derive from this and add at most one number.
+class Error {
+ public:
+  constexpr Error() : record_(nullptr) {}
+  Error(const ErrorLocation& at, uint32_t code);  // without a message
+  Error(const ErrorLocation& at, uint32_t code, const char* message);
+  Error(const ErrorLocation& at, uint32_t code, const char16_t* message);
+  Error(const ErrorLocation& at, const Failure& failure)
+      : Error(at, failure.code, failure.message) {}
+  Error(const ErrorLocation& at, const Failure& failure, const Error& cause) : Error(at, failure) {
+    SetInner(cause);
+  }
+  explicit Error(ErrorRecord* record);  // shares the record, which may be null
+  Error(const Error& other) : Error(other.record_) {}
+  Error& operator=(const Error& other);
+  ~Error() { ReleaseRecord(record_); }
+
+  uint32_t Code() const;  // 0 is success
+  Error Inner() const;
+  // Other holders of the record keep seeing it without the new cause. On a success handle the cause
+  // itself becomes the error.
+  void SetInner(const Error& cause);
+
+  // For readers of records, see error_record.h.
+  const ErrorRecord* Record() const { return record_; }
+
+  static void ReleaseRecord(ErrorRecord* record);
+
+ private:
+  ErrorRecord* record_;
+};
+
+// Ready before any constructor of a static object runs.
+extern const Error NoError;
+
+// Every message passes through here on its way into a record. All texts are fixed English.
+constexpr const char16_t* LocalizeMessage(const char16_t* message) {
+  return message;
+}
+
+// Code 0x40014. Without a path the error says only that access was denied.
+Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path);
+
+}  // namespace Common

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "core/common/error.h"
+
+// What stands behind an error handle. Only code that builds, prints or stores errors needs this.
+namespace Common {
+
+struct ErrorRecord;
+
+// How a record keeps its message and named properties. One constant table per kind of record; a
+// name is answered by exactly one of the three getters.
+struct ErrorKind {
+  void (*Free)(ErrorRecord* record);
+  ErrorRecord* (*Clone)(const ErrorRecord* record);  // one holder, no cause; null without memory
+  void (*GetMessage)(std::u16string& message, const ErrorRecord* record);
+  uint64_t (*GetInteger)(const ErrorRecord* record, const char* name);
+  const char* (*GetString)(const ErrorRecord* record, const char* name);
+  const char16_t* (*GetWideString)(const ErrorRecord* record, const char* name);
+  const char* (*ParameterNames)(const ErrorRecord* record);  // separated by commas
+};
+
+// One heap block: these fields, what the kind adds, then the texts. Texts are known by their offset
+// from the record's start, 0 for none, so that a byte copy is a whole clone. Unchanged once shared.
+struct ErrorRecord {
+  uint32_t references;  // changed atomically
+  uint32_t code;        // facility in the high 16 bits
+  ErrorRecord* inner;   // the cause; the record holds one reference on it
+  const ErrorKind* kind;
+  ErrorLocation location;
+  uint32_t size;  // of the whole block
+  uint32_t message;
+};
+
+extern const ErrorKind NarrowMessageKind;
+extern const ErrorKind WideMessageKind;
+extern const ErrorKind NoMessageKind;
+
+// A zeroed record of `size` bytes with its common fields set, or null without memory.
+ErrorRecord* NewErrorRecord(const ErrorKind& kind, const ErrorLocation& at, uint32_t code,
+                            size_t size);
+
+// Stands in when no record can be made. Never freed.
+ErrorRecord* GetOutOfMemoryErrorRecord();
+
+template <typename Unit>
+const Unit* TextAt(const ErrorRecord* record, uint32_t offset) {
+  return offset ? reinterpret_cast<const Unit*>(reinterpret_cast<const char*>(record) + offset)
+                : nullptr;
+}
+
+}  // namespace Common

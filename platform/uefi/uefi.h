@@ -1,0 +1,4 @@
+#pragma once
+
+// All of the firmware's declarations.
+#include "platform/uefi/base.h"
