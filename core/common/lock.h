@@ -1,0 +1,32 @@
+#pragma once
+
+// The system has one thread, so a mutex has nothing to do. Its users still say what they guard.
+class Mutex {
+ public:
+  void Init() {}
+  void Lock() {}
+  bool TryLock() { return true; }
+  void Unlock() {}
+  void Destroy() {}
+};
+
+namespace Common {
+
+// Holds a mutex, which may be null, for the length of a block.
+class ScopedLock {
+ public:
+  explicit ScopedLock(Mutex* mutex) : mutex_(mutex) {
+    if (mutex_) mutex_->Lock();
+  }
+  explicit ScopedLock(Mutex& mutex) : ScopedLock(&mutex) {}
+  ScopedLock(const ScopedLock&) = delete;
+  ScopedLock& operator=(const ScopedLock&) = delete;
+  ~ScopedLock() {
+    if (mutex_) mutex_->Unlock();
+  }
+
+ private:
+  Mutex* mutex_;
+};
+
+}  // namespace Common
