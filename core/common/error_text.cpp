@@ -10,14 +10,6 @@ namespace {
 using Common::Error;
 using Common::ErrorRecord;
 
-std::u16string Widen(const char* text) {
-  return WideStringHolder(text).Get();
-}
-
-std::u16string Line(const char* name, const std::u16string& value) {
-  return u"\n| " + Widen(name) + u": " + value;
-}
-
 std::u16string FormatErrorProperty(const char* name, const ErrorRecord* record) {
   std::u16string value;
   if (const char16_t* wide = record->kind->GetWideString(record, name)) {
@@ -25,9 +17,9 @@ std::u16string FormatErrorProperty(const char* name, const ErrorRecord* record) 
   } else if (const char* text = record->kind->GetString(record, name)) {
     Common::Utf8ToUtf16(value, text);
   } else {
-    value = Widen(FormatHex64(record->kind->GetInteger(record, name)).c_str());
+    value = Widen(FormatHex64(record->kind->GetInteger(record, name)));
   }
-  return Line(name, IndentLines(value));
+  return FormatLine(name, IndentLines(value));
 }
 
 std::u16string FormatErrorRecord(const Error& error, bool first, uint8_t level,
@@ -35,18 +27,18 @@ std::u16string FormatErrorRecord(const Error& error, bool first, uint8_t level,
   const ErrorRecord* record = error.Record();
   const Common::ErrorLocation location = record ? record->location : Common::ErrorLocation{};
   std::u16string text = Common::LocalizeMessage(first ? u"Error " : u"\n| error ");
-  text += Widen(FormatHex64(error.Code()).c_str());
+  text += Widen(FormatHex64(error.Code()));
   std::u16string message;
   if (record) record->kind->GetMessage(message, record);
   if (!message.empty()) text += u": " + IndentLines(message);
   if (level != kNoTraceLevel) text += FormatTraceLevel(level);
   if (channel && *channel) text += FormatChannel(channel);
-  text += Line("line", Widen(FormatHex64(location.id).c_str()));
+  text += FormatLine("line", Widen(FormatHex64(location.id)));
   if (location.file) {
     text +=
-        Line("file", Widen(location.file) + u":" + Widen(FormatUnsigned64(location.line).c_str()));
+        FormatLine("file", Widen(location.file) + u":" + Widen(FormatUnsigned64(location.line)));
   }
-  if (location.function) text += Line("function", Widen(location.function));
+  if (location.function) text += FormatLine("function", Widen(location.function));
   if (record) {
     for (const std::string& name : PropertyNames(record)) {
       text += FormatErrorProperty(name.c_str(), record);
@@ -79,14 +71,18 @@ std::string FormatErrorLocation(const Common::ErrorLocation& location) {
   return text;
 }
 
+std::u16string FormatLine(const char* name, const std::u16string& value) {
+  return u"\n| " + Widen(name) + u": " + value;
+}
+
 std::u16string FormatTraceLevel(uint8_t level) {
   constexpr const char* kWords[] = {"debug", "information", "warning", "error", "critical error"};
   const bool named = level >= kTraceDebug && level <= kTraceCritical;
-  return Line("trace level", Widen(named ? kWords[level - 1] : FormatUnsigned64(level).c_str()));
+  return FormatLine("trace level", Widen(named ? kWords[level - 1] : FormatUnsigned64(level)));
 }
 
 std::u16string FormatChannel(const char* channel) {
-  return Line("channel", Widen(channel));
+  return FormatLine("channel", Widen(channel));
 }
 
 std::u16string IndentLines(const std::u16string& text) {

@@ -36,6 +36,7 @@ std::u16string FormatErrorRecordChain(const char* channel, uint8_t level,
 std::string FormatErrorLocation(const Common::ErrorLocation& location);
 
 // The lines of a block, each with the line feed before it.
+std::u16string FormatLine(const char* name, const std::u16string& value);
 std::u16string FormatTraceLevel(uint8_t level);
 std::u16string FormatChannel(const char* channel);
 // Keeps a text of several lines inside its block.
