@@ -82,6 +82,8 @@ TEST(SimulatedFirmware, VariablesFollowTheFirmwaresRules) {
   EXPECT_EQ(set(u"BootOrder", 7, "ab"), efi::kSuccess);
   EXPECT_EQ(set(u"BootNext", 7, "cd"), efi::kSuccess);
   EXPECT_EQ(set(u"BootOrder", 3, "ef"), efi::kInvalidParameter);
+  EXPECT_EQ(set(u"BootOrder", 3, ""), efi::kInvalidParameter);
+  EXPECT_EQ(set(u"New", 1, "ef"), efi::kInvalidParameter);
 
   char data[2];
   uint32_t attributes = 0;

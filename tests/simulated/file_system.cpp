@@ -31,6 +31,7 @@ class Volume::OpenFile : public efi::File {
   ~OpenFile() { --volume_.open_files; }
 
   efi::Status Open(std::u16string_view name, uint64_t mode, efi::File** opened) {
+    if (name.empty()) return efi::kInvalidParameter;
     if (name.starts_with(u'\\')) return volume_.Open(std::u16string(name.substr(1)), mode, opened);
     return volume_.Open((path_.empty() ? u"" : path_ + u'\\') + std::u16string(name), mode, opened);
   }
@@ -73,6 +74,8 @@ class Volume::OpenFile : public efi::File {
     position_ = position == efi::kEndOfFilePosition ? contents_->size() : position;
     return efi::kSuccess;
   }
+
+  efi::Status Flush() const { return writable_ ? efi::kSuccess : efi::kAccessDenied; }
 
   efi::Status GetInfo(const efi::Guid& type, efi::Uintn* size, void* buffer) const {
     if (type != efi::kFileInfoGuid) return efi::kUnsupported;
@@ -129,7 +132,7 @@ Volume::Volume() : efi::SimpleFileSystem{} {
   file.GetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn* size, void* buffer) {
     return static_cast<OpenFile*>(self)->GetInfo(*type, size, buffer);
   };
-  file.Flush = [](efi::File*) { return efi::kSuccess; };
+  file.Flush = [](efi::File* self) { return static_cast<OpenFile*>(self)->Flush(); };
 }
 
 void Volume::Add(std::u16string_view path, std::string_view contents) {

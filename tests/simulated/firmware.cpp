@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "core/common/text.h"
+
 namespace Simulated {
 namespace {
 
@@ -46,6 +48,7 @@ Firmware::~Firmware() {
   Platform::system_table = nullptr;
   Platform::boot_services = nullptr;
   Platform::runtime_services = nullptr;
+  GetUnicodeCollation();  // or it remembers this firmware's when the next one has the same address
 }
 
 void Firmware::SetImagePath(DevicePath path) {

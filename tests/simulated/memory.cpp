@@ -44,7 +44,7 @@ efi::Status Memory::AllocatePages(efi::AllocateType type, efi::MemoryType, efi::
   constexpr uint64_t kLowest = 0x10000;  // the operating system keeps what is below
   constexpr uint64_t kStep = 0x100000;
   const uint64_t size = pages * kPage;
-  if (size == 0) return efi::kInvalidParameter;
+  if (size == 0) return efi::kOutOfResources;
   uint64_t address = *memory;
   if (type != efi::kAllocateAddress) {
     const uint64_t end = type == efi::kAllocateMaxAddress ? *memory + 1 : 0x80000000;

@@ -18,9 +18,9 @@ efi::Status Variables::Get(const char16_t* name, const efi::Guid* vendor, uint32
   if (!variable) return efi::kNotFound;
   const efi::Uintn room = *data_size;
   *data_size = efi::Uintn(variable->value.size());
+  if (attributes) *attributes = variable->attributes;
   if (room < *data_size) return efi::kBufferTooSmall;
   if (!data) return efi::kInvalidParameter;
-  if (attributes) *attributes = variable->attributes;
   std::memcpy(data, variable->value.data(), variable->value.size());
   return efi::kSuccess;
 }
@@ -43,23 +43,22 @@ efi::Status Variables::GetNextName(efi::Uintn* name_size, char16_t* name, efi::G
 
 efi::Status Variables::Set(const char16_t* name, const efi::Guid* vendor, uint32_t attributes,
                            efi::Uintn data_size, const void* data) {
-  constexpr uint32_t kAccess = efi::kVariableBootserviceAccess | efi::kVariableRuntimeAccess;
-  if (!*name || (attributes & kAccess) == efi::kVariableRuntimeAccess) {
+  if (!*name || (attributes && !(attributes & efi::kVariableBootserviceAccess))) {
     return efi::kInvalidParameter;
   }
   Variable* const variable = Find(name, *vendor);
-  if (data_size == 0 || (attributes & kAccess) == 0) {
+  // Not even a deletion may name other attributes than the variable has, except none at all.
+  if (variable && attributes && attributes != variable->attributes) return efi::kInvalidParameter;
+  if (data_size == 0 || attributes == 0) {
     if (!variable) return efi::kNotFound;
     all.erase(all.begin() + (variable - all.data()));
     return efi::kSuccess;
   }
   std::string value(static_cast<const char*>(data), data_size);
-  if (!variable) {
-    all.push_back({name, *vendor, attributes, std::move(value)});
-  } else if (variable->attributes == attributes) {
+  if (variable) {
     variable->value = std::move(value);
   } else {
-    return efi::kInvalidParameter;  // attributes change only by deleting the variable first
+    all.push_back({name, *vendor, attributes, std::move(value)});
   }
   return efi::kSuccess;
 }
