@@ -41,7 +41,7 @@ class FileSystemBufferHolder {
   // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
   // caller owns the buffer until it enters it. Raises 0x40006 for what can't be allocated.
   static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
-  // No run may start at the block yet.
+  // No run may start at the block yet; `block_count` blocks must fit into the buffer.
   BufferRef InsertBuffer(BufferPtr buffer, uint64_t block, uint32_t block_count);
 
   // Forgets a run without writing it, unless somebody holds a reference.
@@ -64,6 +64,7 @@ class FileSystemBufferHolder {
 
  private:
   friend FileSystemCache;
+  bool TryFlushBuffers();
   void ReleaseBuffer(Buffer& buffer);
 
   const boost::shared_ptr<FileSystemCache> cache_;

@@ -10,6 +10,11 @@
 #include "core/file/filesys/framework/buffer_holder.h"
 #include "core/file/filesys/framework/mount_handler.h"
 
+// "GFST": the driver's FSType. Directory handles pass it on to their driver.
+struct FileSystemTypeRequest : ioctl_request {
+  char16_t name[16];
+};
+
 // Base of every file-system driver: one mounted volume. A driver derives from FileSystemDriverPosix
 // (posix.h) or FileSystemDriverWindows (windows.h), which make the handles that callers work with,
 // and supplies the answers below and the objects of driver_objects.h.
@@ -17,6 +22,7 @@
 // Mounting is the constructor. It throws a `Common::Error` when the volume isn't of this file
 // system, and nothing else, so it bounds every count from the disk before it sizes a container. The
 // first block that the probe passes to it is lent for its run only, a filter for the driver's life.
+// Nobody holds the driver yet, so it makes no streams or cursors on itself.
 //
 // Unmounting is the destructor. It calls ClearDirectoryCache, then Flush with its errors caught,
 // then frees the driver's own state; the base drops what is left unwritten. It doesn't throw.
@@ -33,7 +39,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   class IteratorObject;
   class BackupObject;
   class FileReference;
-  class IteratorBase;
   class IteratorReference;
   class RootSelfIterator;
 
@@ -71,7 +76,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void Flush() override;
   // Before the volume's first change. A driver that mounted read-only raises 0x4000C.
   virtual void PrepareToWrite() {}
-  // "DMNT", "GFST" and "GSYP". A driver handles its own codes and passes on the others.
+  // "DMNT" flushes, "GFST" asks for the type. A driver handles its own codes and passes on the
+  // others.
   virtual void IOCTL(ioctl_request* request);
 
   void WriteBack() override;
@@ -114,7 +120,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   // Lets the volume read as if its journal had been replayed, without writing to it. The mask has a
   // bit for each type of the resize engine that may be tried. Raises "The file is corrupted." when
-  // that isn't possible.
+  // that isn't possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 
   // Runs one public operation on the volume, with the driver locked and exhausted memory turned
@@ -134,8 +140,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
  private:
   void CheckRange(uint64_t block, uint64_t count) const;
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
-  void TestWriting(const Buffer& buffer);
-  void TrimDirectoryCache(DirectoryObject& keep);
+  uint64_t UncachedCount(uint64_t block, uint64_t count);
+  BufferRef CachedRun(uint64_t block);
+  void TestWriting(uint64_t block, uint32_t line, const char* function);
+  void TrimCaches(DirectoryObject& keep);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;

@@ -55,6 +55,20 @@ class file_restore_object {
   virtual uint32_t Write(uint32_t kind, const void* data, uint32_t count) = 0;
 };
 
+// "ALCM" to a file: its map of the range, see GetAllocationMap.
+struct AllocationMapRequest : ioctl_request {
+  uint64_t offset;
+  uint64_t length;
+  std::unique_ptr<uint8_t[]> map;
+};
+
+// "SFTM" to a file.
+struct SetTimesRequest : ioctl_request {
+  int64_t modification;
+  int64_t creation;
+  int64_t access;
+};
+
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
 // registered object, and the destructor takes it out again. The streams on it own it together.
 class FileSystemDriver::FileObject : public LRUList<FileObject> {
@@ -86,6 +100,7 @@ class FileSystemDriver::FileObject : public LRUList<FileObject> {
   virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
 
  private:
+  friend FileSystemDriver;
   friend FileReference;
   // Counts of the streams: all, those that write, those that deny writing to others.
   uint32_t references_ = 0;

@@ -65,8 +65,8 @@ FileSystemDriverRef CreateDriverByProbe(const VolumeSource& source) {
 }
 
 FileSystemDriverRef CreateWritableDriverByProbe(const VolumeSource& source) {
-  return ProbeFileSystem(source,
-                         {CreateFATDriver, CreateNTFSDriver, CreateExtfsDriver, CreateHFSPlusDriver});
+  return ProbeFileSystem(
+      source, {CreateFATDriver, CreateNTFSDriver, CreateExtfsDriver, CreateHFSPlusDriver});
 }
 
 constexpr FileSystemFactory FileSystemFactoryTable[] = {
