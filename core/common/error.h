@@ -56,6 +56,8 @@ class Error {
   // Other holders of the record keep seeing it without the new cause. On a success handle the cause
   // itself becomes the error.
   void SetInner(const Error& cause);
+  // The same chain in records of its own, which need nothing of the module that raised it.
+  Error DeepCopy() const;
 
   // For readers of records, see error_record.h.
   const ErrorRecord* Record() const { return record_; }
@@ -74,7 +76,14 @@ constexpr const char16_t* LocalizeMessage(const char16_t* message) {
   return message;
 }
 
-// Code 0x40014. Without a path the error says only that access was denied.
+// Errors with named properties. Code 0x40014 "Access to the file is denied.", with the path unless
+// it is empty:
 Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path);
+// The frame in which the loader stores a fatal error:
+Error CreateLoaderContextError(const ErrorLocation& at, const Failure& failure,
+                               const char16_t* error_file, const char* error_guid,
+                               const char* date_time);
+Error CreateSectorSizeError(const ErrorLocation& at, const Failure& failure, uint32_t source_size,
+                            uint32_t target_size, const char* file_system_type);
 
 }  // namespace Common

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "core/common/error.h"
 
@@ -37,6 +38,17 @@ struct ErrorRecord {
 extern const ErrorKind NarrowMessageKind;
 extern const ErrorKind WideMessageKind;
 extern const ErrorKind NoMessageKind;
+extern const ErrorKind LoaderContextKind;
+extern const ErrorKind PathKind;
+extern const ErrorKind SectorSizeKind;
+extern const ErrorKind NamedParametersKind;
+
+// A record read back from its stored form (see error_storage.h) lists its own properties. One
+// offset per name follows these fields; it leads to a tag ('A' for 8-bit text, 'W' for UTF-16 text,
+// 'N' for a 64-bit number) and the value right behind it.
+struct NamedParametersRecord : ErrorRecord {
+  uint32_t names;  // separated by commas
+};
 
 // A zeroed record of `size` bytes with its common fields set, or null without memory.
 ErrorRecord* NewErrorRecord(const ErrorKind& kind, const ErrorLocation& at, uint32_t code,
@@ -44,6 +56,9 @@ ErrorRecord* NewErrorRecord(const ErrorKind& kind, const ErrorLocation& at, uint
 
 // Stands in when no record can be made. Never freed.
 ErrorRecord* GetOutOfMemoryErrorRecord();
+
+// What `ParameterNames` lists, without empty names.
+std::vector<std::string> PropertyNames(const ErrorRecord* record);
 
 template <typename Unit>
 const Unit* TextAt(const ErrorRecord* record, uint32_t offset) {

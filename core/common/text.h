@@ -54,6 +54,10 @@ class WideStringHolder {
   std::unique_ptr<char16_t[]> copy_;
 };
 
+inline std::u16string Widen(const std::string& text) {
+  return WideStringHolder(text.c_str()).Get();
+}
+
 // The firmware's tables for letter case and short file names, or null. Asked for once.
 efi::UnicodeCollation* GetUnicodeCollation();
 

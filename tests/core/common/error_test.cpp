@@ -7,15 +7,51 @@
 
 namespace {
 
+using Common::Error;
+
 constexpr Common::SourceFile kHere{0x1000, "tests/error"};
 
 TEST(Error, SharedRecordKeepsItsCauseWhenAnotherHolderGetsOne) {
-  Common::Error outer(kHere.At(), Common::kReadFailed);
-  const Common::Error other = outer;
-  outer.SetInner(Common::Error(kHere.At(), Common::kEndOfFile));
+  Error outer(kHere.At(), Common::kReadFailed);
+  const Error other = outer;
+  outer.SetInner(Error(kHere.At(), Common::kEndOfFile));
   EXPECT_EQ(outer.Code(), 0x40001u);
   EXPECT_EQ(outer.Inner().Code(), 0x40002u);
   EXPECT_EQ(other.Inner().Code(), 0u);
+}
+
+TEST(Error, SuccessWithACauseIsTheCause) {
+  Error error(kHere.At(), 0, u"ignored");
+  EXPECT_EQ(error.Record(), nullptr);
+  error.SetInner(Error(kHere.At(), Common::kEndOfFile));
+  EXPECT_EQ(error.Code(), 0x40002u);
+  error.SetInner(error);
+  EXPECT_EQ(error.Inner().Code(), 0x40002u);
+  error.SetInner(Common::NoError);
+  EXPECT_EQ(error.Inner().Code(), 0u);
+}
+
+TEST(Error, LongChainNeedsNoStackToGo) {
+  Error error;
+  for (int i = 0; i < 300000; ++i) error = Error(kHere.At(), Common::kReadFailed, error);
+}
+
+TEST(Error, OutOfMemoryRecordIsNeverUsedUp) {
+  for (int i = 0; i < 3; ++i) {
+    Error error(Common::GetOutOfMemoryErrorRecord());
+    error.SetInner(Error(kHere.At(), Common::kReadFailed));
+    EXPECT_EQ(error.Inner().Code(), 0x40001u);
+  }
+  EXPECT_EQ(Error(Common::GetOutOfMemoryErrorRecord()).Inner().Code(), 0u);
+}
+
+TEST(Error, DeniedAccessNamesThePath) {
+  const Error named = Common::CreateFileAccessDeniedError(kHere.At(), u"\\a");
+  EXPECT_EQ(named.Record()->kind->GetWideString(named.Record(), "path"), std::u16string(u"\\a"));
+  EXPECT_EQ(named.Record()->kind->GetString(named.Record(), "path"), nullptr);
+  const Error unnamed = Common::CreateFileAccessDeniedError(kHere.At(), u"");
+  EXPECT_EQ(unnamed.Code(), 0x40014u);
+  EXPECT_EQ(unnamed.Record()->kind, &Common::WideMessageKind);
 }
 
 }  // namespace

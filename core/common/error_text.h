@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "core/common/error.h"
+
+// Errors for people. One block per error, the outermost first; inner blocks follow a line with "|":
+//
+//   Error 0x40001: Error occurred while reading the file.
+//   | line: 0xa7f4fd5aab8e22a1
+//   | file: core/file/windows_dir:52
+//   | function: Open
+//   | $module: vantrel_efi32_307
+//   |
+//   | error 0x40002: ...
+namespace Common {
+
+std::u16string FormatErrorChain(const Error& error);  // "Success" when there is none
+
+}  // namespace Common
+
+// Where a message was logged (may be null) and how grave it is. They show in the outermost block.
+enum TraceLevel : uint8_t {
+  kTraceDebug = 1,
+  kTraceInformation = 2,
+  kTraceWarning = 3,
+  kTraceError = 4,
+  kTraceCritical = 5,
+  kNoTraceLevel = 255,
+};
+std::u16string FormatErrorRecordChain(const char* channel, uint8_t level,
+                                      const Common::Error& error);
+
+// "0x", the location's id, and file, line and function as far as they are known.
+std::string FormatErrorLocation(const Common::ErrorLocation& location);
+
+// The lines of a block, each with the line feed before it.
+std::u16string FormatLine(const char* name, const std::u16string& value);
+std::u16string FormatTraceLevel(uint8_t level);
+std::u16string FormatChannel(const char* channel);
+// Keeps a text of several lines inside its block.
+std::u16string IndentLines(const std::u16string& text);
+
+std::string FormatHex64(uint64_t number);       // 0x2a
+std::string FormatSigned64(int64_t number);     // -0x2a
+std::string FormatUnsigned64(uint64_t number);  // 42

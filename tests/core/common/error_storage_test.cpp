@@ -1,0 +1,163 @@
+#include "core/common/error_storage.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+
+#include "core/common/error_record.h"
+#include "core/common/error_text.h"
+#include "core/common/file_errors.h"
+
+namespace {
+
+using Common::Error;
+
+constexpr Common::SourceFile kHere{0x123456789ABC0000, "tests/storage"};
+
+// One error of each kind.
+Error MakeChain() {
+  Error plain({}, 0xFFF2);
+  Error narrow(kHere.At(1, "Narrow"), 0x70001, "Caf\xE9");
+  narrow.SetInner(plain);
+  Error sizes = Common::CreateSectorSizeError(kHere.At(2, "Sizes"), {0x7002D, u"Sector size."}, 512,
+                                              4096, "X");
+  sizes.SetInner(narrow);
+  Error path = Common::CreateFileAccessDeniedError(kHere.At(3, "Path"), u"a\\\u00E9\xD83D");
+  path.SetInner(sizes);
+  Error context = Common::CreateLoaderContextError(kHere.At(4, "main"), {0x1480020, u"Context."},
+                                                   u"loader.err", "GUID", "2024-01-02");
+  context.SetInner(path);
+  return context;
+}
+
+size_t Length(Error error) {
+  size_t length = 0;
+  for (; error.Code(); error = error.Inner()) ++length;
+  return length;
+}
+
+Error Read(const std::string& bytes) {
+  const std::vector<char> exact(bytes.begin(), bytes.end());  // shows a read behind the end
+  return DeserializeErrorChain(exact.data(), int32_t(exact.size()));
+}
+
+std::string Stored(const Error& error) {
+  const std::vector<uint8_t> bytes = SerializeErrorChain(error);
+  return {bytes.begin(), bytes.end()};
+}
+
+TEST(ErrorStorage, AnotherReaderUnderstandsTheBytes) {
+  const std::filesystem::path script =
+      std::filesystem::path(__FILE__).replace_filename("read_stored_errors.py");
+  const std::string file = testing::TempDir() + "stored_errors";
+  std::ofstream(file, std::ios::binary) << Stored(MakeChain());
+  FILE* reader = popen(
+      ("PYTHONIOENCODING=utf-8:surrogatepass python3 '" + script.string() + "' '" + file + "'")
+          .c_str(),
+      "r");
+  std::string text;
+  for (int c; (c = fgetc(reader)) != EOF;) text += char(c);
+  EXPECT_EQ(pclose(reader), 0);
+  std::filesystem::remove(file);
+  EXPECT_EQ(text, R"(0x1480020 at 0x123456789abc0004: Context.
+  LoaderErrorFile W loader.err
+  ErrorGUID A GUID
+  DateTime A 2024-01-02
+  $module A vantrel_efi32_307
+  $file A tests/storage
+  $func A main
+  $line N 4
+0x40014 at 0x123456789abc0003: Access to the file is denied.
+  path W a\)"
+                  "\xC3\xA9\xED\xA0\xBD"
+                  R"(
+  $module A vantrel_efi32_307
+  $file A tests/storage
+  $func A Path
+  $line N 3
+0x7002d at 0x123456789abc0002: Sector size.
+  sourceSectorSize N 512
+  targetSectorSize N 4096
+  fileSystemType A X
+  $module A vantrel_efi32_307
+  $file A tests/storage
+  $func A Sizes
+  $line N 2
+0x70001 at 0x123456789abc0001: Caf)"
+                  "\xC3\xA9"
+                  R"(
+  $module A vantrel_efi32_307
+  $file A tests/storage
+  $func A Narrow
+  $line N 1
+0xfff2 at 0x0: 
+  $module A vantrel_efi32_307
+)");
+}
+
+TEST(ErrorStorage, CopyTellsTheSame) {
+  const Error chain = MakeChain();
+  const Error copy = chain.DeepCopy();
+  EXPECT_NE(copy.Record(), chain.Record());
+  EXPECT_EQ(Common::FormatErrorChain(copy), Common::FormatErrorChain(chain));
+  EXPECT_EQ(Stored(copy), Stored(chain));
+  EXPECT_EQ(Error().DeepCopy().Record(), nullptr);
+  EXPECT_EQ(Stored(Error()), "\x01");
+  EXPECT_EQ(Read("\x01").Record(), nullptr);
+}
+
+TEST(ErrorStorage, MemoryOfTheCallerTakesWhatFits) {
+  const std::string whole = Stored(MakeChain());
+  for (const size_t capacity : {size_t{0}, size_t{100}, whole.size()}) {
+    std::vector<char> memory(capacity);
+    EXPECT_EQ(SerializeErrorChainStatic(MakeChain(), memory.data(), uint32_t(capacity)),
+              whole.size());
+    EXPECT_EQ(std::string(memory.begin(), memory.end()), whole.substr(0, capacity));
+  }
+}
+
+TEST(ErrorStorage, CutDataKeepWhatWasComplete) {
+  const std::string whole = Stored(MakeChain());
+  size_t complete = 0;
+  for (size_t size = 0; size <= whole.size(); ++size) {
+    const size_t length = Length(Read(whole.substr(0, size)));
+    EXPECT_GE(length, complete);
+    complete = length;
+  }
+  EXPECT_EQ(complete, 5u);
+  EXPECT_EQ(Length(Read(whole.substr(0, whole.size() - 1))), 4u);
+}
+
+TEST(ErrorStorage, ChangedBytesDoNoHarm) {
+  const std::string whole = Stored(MakeChain());
+  for (size_t i = 0; i < whole.size(); ++i) {
+    for (const char value : {'\0', ',', 'A', 'N', 'W', '\xFF'}) {
+      std::string damaged = whole;
+      damaged[i] = value;
+      const Error error = Read(damaged);
+      EXPECT_LE(Length(error), 7u);
+      Common::FormatErrorChain(error);  // looks at every property
+    }
+  }
+}
+
+TEST(ErrorStorage, OddPropertiesAreReadAsWritten) {
+  using namespace std::string_literals;
+  const std::string head =
+      "\x01\x02\x00\x04\x00"
+      "ABCDEFGHmessage\0"s;
+  const auto text = [&](const std::string& properties) {
+    return Common::FormatErrorChain(Read(head + properties));
+  };
+  const std::u16string start = u"Error 0x40002: message\n| line: 0x4847464544434241";
+  EXPECT_EQ(text("\0"s), start);
+  EXPECT_EQ(text("$line\0Atext\0\0"s), start + u"\n| $line: text");
+  EXPECT_EQ(text("a\0Nxxxxxxxxa\0Asecond\0\0"s).substr(0, start.size()), start);
+  EXPECT_EQ(text("a,b\0Atext\0\0"s), u"Success");
+  EXPECT_EQ(text("a\0W\xFF\0\0"s), u"Success");
+  EXPECT_EQ(text("a\0Btext\0\0"s), u"Success");
+}
+
+}  // namespace

@@ -1,0 +1,50 @@
+#include "core/file/stream_copy.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/core/file/packed_data.h"
+
+namespace {
+
+// Takes a limited number of bytes.
+class SmallDisk : public o_file {
+ public:
+  using o_file::Write;
+  void Write(const void*, uint32_t count, uint32_t* written) override {
+    *written = std::min(count, room_);
+    room_ -= *written;
+  }
+
+ private:
+  uint32_t room_ = 250;
+};
+
+TEST(StreamCopy, CopiesAndCounts) {
+  for (const size_t size : {0, 99, 100, 200, 201}) {
+    const std::string text = MakeText(size);
+    buf_ifile<char> source = Source(text);
+    const std::unique_ptr<Common::MemoryFile> target(Common::CreateMemoryFile());
+    uint64_t copied = 7;
+    EXPECT_EQ(SimpleCopyFile(&source, target.get(), &copied, 100).Code(), 0u);
+    EXPECT_EQ(copied, size);
+    EXPECT_EQ(std::string(target->GetData() ? target->GetData() : "", target->GetSize()), text);
+  }
+}
+
+TEST(StreamCopy, MovesFailuresIntoTheResult) {
+  const std::string text = MakeText(1000);
+  buf_ifile<char> source = Source(text);
+  SmallDisk disk;
+  uint64_t copied = 0;
+  EXPECT_EQ(SimpleCopyFile(&source, &disk, &copied, 100).Code(), 0x40004u);
+  EXPECT_EQ(copied, 200u);
+  EXPECT_FALSE(disk.HasError());
+
+  source.IOCTL(nullptr);
+  EXPECT_EQ(CopyFile(&source, &disk, 100).Code(), 0x4000Eu);
+  EXPECT_FALSE(source.HasError());
+  EXPECT_EQ(CopyFile(nullptr, &disk, 100).Code(), 0x40001u);
+  EXPECT_EQ(CopyFile(&source, nullptr, 100).Code(), 0x40003u);
+}
+
+}  // namespace

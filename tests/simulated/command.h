@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <string>
+
+namespace Simulated {
+
+// What a shell command prints when it is given `input`. Throws when the command fails.
+inline std::string RunCommand(const std::string& command, const std::string& input) {
+  std::string directory = std::filesystem::temp_directory_path() / "vantrel-XXXXXX";
+  if (!mkdtemp(directory.data())) throw std::runtime_error("no temporary folder");
+  std::ofstream(directory + "/in", std::ios::binary) << input;
+  const int status = system(("cd " + directory + " && (" + command + ") <in >out").c_str());
+  std::ifstream file(directory + "/out", std::ios::binary);
+  std::string output{std::istreambuf_iterator<char>(file), {}};
+  std::filesystem::remove_all(directory);
+  if (status != 0) throw std::runtime_error(command + " failed");
+  return output;
+}
+
+}  // namespace Simulated
