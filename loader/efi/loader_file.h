@@ -5,27 +5,32 @@
 #include <string>
 
 #include "core/file/file.h"
+#include "platform/uefi/uefi.h"
 
-// Files on the device that the loader was started from. Failures are thrown.
+// Files on the device that the loader was started from. Failures are thrown. The firmware's file
+// systems take only "\" as separator and begin at the volume's root, also without a leading one.
 namespace EfiLoader {
 
-// For reading, whatever the device offers: a download when the loader came over the network, else
-// the firmware's file system, else its Load File protocol. Downloaded files are held in memory.
-// The firmware's file system takes only "\" as separator.
+// For reading, by whatever way the device offers: a download when the loader came over the network,
+// else the firmware's file system, else its Load File protocol.
 std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path);
 
-// How OpenLoaderEfiFile opens a file: the File protocol's mode bits.
-inline constexpr uint64_t kUpdateFile = 0x3;
-inline constexpr uint64_t kCreateFile = 0x8000000000000003;  // an existing file keeps its content
-
-// Through the firmware's file system only, which is where files can be written.
+// Through the firmware's file system only, the one way to write. A file that exists keeps its
+// content with every mode.
+inline constexpr uint64_t kReadFile = efi::kFileModeRead;
+inline constexpr uint64_t kUpdateFile = efi::kFileModeRead | efi::kFileModeWrite;
+inline constexpr uint64_t kCreateFile = kUpdateFile | efi::kFileModeCreate;
 std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode);
 
-void DeleteFile(const std::u16string& path);
-// Copies the source over the target's start, then deletes the source.
-void MoveFile(const std::u16string& source, const std::u16string& target);
+// False only when the volume says that there is none; any other doubt is thrown.
+bool FileExists(const std::u16string& path);
 
-// Starts another UEFI image and returns when it has ended well.
-void ExecuteFile(const std::u16string& path);
+// Whether two existing files are one. Letter case and short names make several paths to a file.
+bool IsSameFile(const std::u16string& path, const std::u16string& other);
+
+void DeleteFile(const std::u16string& path);
+
+// Copies the source over the target's start, and deletes it once the target is on the disk.
+void MoveFile(const std::u16string& source, const std::u16string& target);
 
 }  // namespace EfiLoader

@@ -1,18 +1,11 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
-#include "platform/system.h"
+#include "loader/efi/firmware.h"
 
 // Where the loader itself came from.
 namespace EfiLoader {
-
-// Gives memory from the firmware's pool back.
-struct PoolDeleter {
-  void operator()(void* memory) const { Platform::boot_services->FreePool(memory); }
-};
-using OwnedDevicePath = std::unique_ptr<efi::DevicePath, PoolDeleter>;
 
 // The firmware's record of a loaded image, the loader's own unless another one is asked for.
 efi::LoadedImage* GetImageProtocol(efi::Handle image = Platform::image_handle);
@@ -21,7 +14,10 @@ efi::LoadedImage* GetImageProtocol(efi::Handle image = Platform::image_handle);
 // Found out once.
 const std::u16string& GetSelfPath();
 
+// The device that the loader was started from, as text for a person. Empty when it can't be told.
+const std::u16string& GetDeviceText();
+
 // A device path of file nodes for a path with "\" as separator.
-OwnedDevicePath MakeDevicePath(const std::u16string& path);
+PoolPointer<efi::DevicePath> MakeDevicePath(const std::u16string& path);
 
 }  // namespace EfiLoader
