@@ -20,8 +20,8 @@ template <typename Protocol>
 Protocol* GetProtocol(efi::Handle handle, const efi::Guid& guid, const Common::ErrorLocation& at,
                       const Common::Failure& failure) {
   void* protocol = nullptr;
-  CheckObject(Platform::boot_services->HandleProtocol(handle, &guid, &protocol), protocol, at,
-              failure);
+  const efi::Status status = Platform::boot_services->HandleProtocol(handle, &guid, &protocol);
+  CheckObject(status, protocol, at, failure);
   return static_cast<Protocol*>(protocol);
 }
 

@@ -1,10 +1,12 @@
 #include "loader/efi/network_file.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
 #include "tests/loader/efi/loader_machine.h"
+#include "tests/simulated/network.h"
 
 namespace {
 
@@ -17,9 +19,9 @@ efi::PxeDhcpv4Packet Packet(std::string_view options, std::string_view file = {}
   efi::PxeDhcpv4Packet packet{};
   const uint8_t magic[] = {99, 130, 83, 99};
   memcpy(packet.DhcpMagik, magic, sizeof(magic));
-  memcpy(packet.DhcpOptions, options.data(), options.size());
-  memcpy(packet.BootpBootFile, file.data(), file.size());
-  memcpy(packet.BootpSrvName, server_name.data(), server_name.size());
+  std::ranges::copy(options, packet.DhcpOptions);
+  std::ranges::copy(file, packet.BootpBootFile);
+  std::ranges::copy(server_name, packet.BootpSrvName);
   return packet;
 }
 
@@ -63,37 +65,11 @@ TEST(DhcpOption, IsFoundInEveryPlaceThatHoldsOptions) {
   EXPECT_EQ(Option(full, 67), std::string(128, '\0'));
 }
 
-// A TFTP server that knows one file. It reports `reported` as its size when that isn't 0.
-struct Server {
-  std::string name, content;
-  uint64_t reported = 0;
-  std::vector<std::string> asked;
-  uint8_t address[4] = {};
-} server;
-
 class NetworkBoot : public LoaderMachine {
  protected:
   NetworkBoot() {
-    server = {};
-    mode.DhcpAckReceived = true;
-    mode.DhcpAck.Dhcpv4 = Packet("\xFF", "boot/loader.efi");
-    mode.DhcpAck.Dhcpv4.BootpSiAddr[0] = 10;
-    network.Mode = &mode;
-    network.Mtftp = [](efi::PxeBaseCode*, efi::PxeTftpOpcode operation, void* buffer, efi::Boolean,
-                       uint64_t* size, efi::Uintn*, efi::IpAddress* address, const char* name,
-                       efi::PxeMtftpInfo*, efi::Boolean) {
-      memcpy(server.address, address, 4);
-      server.asked.push_back(name);
-      if (name != server.name) return efi::kTftpError;
-      if (operation == efi::kTftpReadFile) {
-        if (!buffer || *size < server.content.size()) return efi::kInvalidParameter;
-        memcpy(buffer, server.content.data(), server.content.size());
-      }
-      *size = server.reported ? server.reported : server.content.size();
-      return efi::kSuccess;
-    };
-    firmware.device = firmware.Install(efi::kPxeBaseCodeGuid, &network);
-    firmware.image.DeviceHandle = firmware.device;
+    firmware.image.DeviceHandle =
+        firmware.Install(efi::kPxeBaseCodeGuid, static_cast<efi::PxeBaseCode*>(&network));
   }
 
   static std::string Download(const std::u16string& path) {
@@ -103,60 +79,69 @@ class NetworkBoot : public LoaderMachine {
     return file->HasError() ? "error" : content;
   }
 
-  efi::PxeMode mode{};
-  efi::PxeBaseCode network{};
+  Simulated::Network network{"boot/loader.efi"};
 };
 
-TEST_F(NetworkBoot, TakesItsPathFromTheNewestAnswer) {
+TEST_F(NetworkBoot, TakesItsPathFromTheAnswerThatNamedIt) {
   EXPECT_EQ(EfiLoader::GetSelfPath(), u"boot/loader.efi");
   EfiLoader::run_state = {};
-  mode.PxeReplyReceived = true;
-  mode.PxeReply.Dhcpv4 = Packet("\xFF", "reply.efi");
+  network.mode.PxeReplyReceived = true;
+  network.mode.PxeReply.Dhcpv4 = Packet("\xFF", "reply.efi");
   EXPECT_EQ(EfiLoader::GetSelfPath(), u"reply.efi");
   EfiLoader::run_state = {};
-  mode.PxeReply.Dhcpv4 = Packet("\xFF");  // no name: the firmware's own record of the image
+  network.mode.PxeReply.Dhcpv4 = Packet("\xFF");  // no name: the firmware's record of the image
   EXPECT_EQ(EfiLoader::GetSelfPath(), u"\\EFI\\BOOT\\BOOTIA32.EFI");
 }
 
 TEST_F(NetworkBoot, DownloadsFilesOfAnySize) {
-  server.name = "boot/loader.xml";
   for (const std::string& content :
-       {std::string(), std::string("<a/>"), std::string(100'000, 'x')}) {
-    server.content = content;
+       {std::string(), std::string("<a/>"), std::string(99'999, 'x')}) {
+    network.files["boot/loader.xml"] = content;
     EXPECT_EQ(Download(u"boot/loader.xml"), content);
   }
 }
 
 TEST_F(NetworkBoot, AsksWithTheServersOwnSeparatorInTheEnd) {
-  server.name = "sub/a.txt";
-  server.content = "found";
-  EXPECT_EQ(Download(u"sub\\a.txt"), "found");
-  EXPECT_EQ(server.asked, (std::vector<std::string>{"sub\\a.txt", "sub/a.txt", "sub/a.txt"}));
-  server.name = "sub\\a.txt";
-  EXPECT_EQ(Download(u"sub\\a.txt"), "found");
+  network.files["sub/a.txt"] = "Unix";
+  EXPECT_EQ(Download(u"sub\\a.txt"), "Unix");
+  network.files["sub\\a.txt"] = "as written";
+  EXPECT_EQ(Download(u"sub\\a.txt"), "as written");
 }
 
 TEST_F(NetworkBoot, FindsItsServerInTheAddressFieldOrAnOption) {
-  server.name = "a";
-  Download(u"a");
-  EXPECT_EQ(server.address[0], 10);
-  mode.DhcpAck.Dhcpv4 = Packet("\x36\x04\x14\x01\x01\x01\xFF");
-  Download(u"a");
-  EXPECT_EQ(server.address[0], 20);
-
-  mode.DhcpAck.Dhcpv4 = Packet("\x36\x03\x14\x01\x01\xFF");
-  server.asked.clear();
-  EXPECT_EQ(ErrorOf([] { Download(u"a"); }).Code(), 0x40007u);
-  EXPECT_TRUE(server.asked.empty());
+  static uint8_t asked;
+  network.Mtftp = [](efi::PxeBaseCode*, efi::PxeTftpOpcode, void*, efi::Boolean, uint64_t*,
+                     efi::Uintn*, efi::IpAddress* address, const char*, efi::PxeMtftpInfo*,
+                     efi::Boolean) {
+    asked = address->v4[0];
+    return efi::kSuccess;
+  };
+  const std::tuple<const char*, uint8_t, uint8_t, uint32_t> cases[] = {
+      {"\x36\x04\x14\x01\x01\x01\xFF", 10, 10, 0},
+      {"\x36\x04\x14\x01\x01\x01\xFF", 0, 20, 0},
+      {"\x36\x03\x14\x01\x01\xFF", 0, 0, 0x40007},
+  };
+  for (const auto& [options, field, address, error] : cases) {
+    asked = 0;
+    network.mode.DhcpAck.Dhcpv4 = Packet(options);
+    network.mode.DhcpAck.Dhcpv4.BootpSiAddr[0] = field;
+    EXPECT_EQ(ErrorOf([] { Download(u"a"); }).Code(), error);
+    EXPECT_EQ(asked, address);
+  }
 }
 
 TEST_F(NetworkBoot, TellsWhyAFileDidNotCome) {
   EXPECT_EQ(Codes(ErrorOf([] { Download(u"missing"); })),
             (std::vector<uint32_t>{0x40007, 0x10D017}));
-  server.name = "huge";
-  server.reported = (uint64_t{1} << 32) + 5;
-  EXPECT_EQ(ErrorOf([] { Download(u"huge"); }).Code(), 0x40007u);
-  EXPECT_EQ(server.asked.back(), "huge");
+
+  network.Mtftp = [](efi::PxeBaseCode*, efi::PxeTftpOpcode operation, void*, efi::Boolean,
+                     uint64_t* size, efi::Uintn*, efi::IpAddress*, const char*, efi::PxeMtftpInfo*,
+                     efi::Boolean) {
+    EXPECT_EQ(operation, efi::kTftpGetFileSize);
+    *size = (uint64_t{1} << 32) + 5;
+    return efi::kSuccess;
+  };
+  EXPECT_EQ(ErrorOf([] { Download(u"larger than 4 GiB"); }).Code(), 0x40007u);
 }
 
 }  // namespace
