@@ -1,0 +1,30 @@
+#include "core/file/filesys/framework/allocation_guard.h"
+
+#include <exception>
+
+#include "core/common/file_errors.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0xC3D86776D60D9456, "core/file/filesys/mount_handler"};
+
+// Made while there is memory.
+const Common::Error not_enough_memory(kHere.At(17, "NewHandlerImpl"), Common::kNotEnoughMemory);
+
+}  // namespace
+
+void AllocationGuard::NewHandlerImpl() {
+  throw not_enough_memory;
+}
+
+Common::Error CaughtError() {
+  try {
+    throw;
+  } catch (const Common::Error& error) {
+    return error;
+  } catch (const std::bad_alloc&) {
+    return not_enough_memory;
+  } catch (const std::exception&) {
+    return Common::Error(kHere.At(), Common::kFileCorrupted);
+  }
+}

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <boost/smart_ptr/shared_ptr.hpp>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "core/common/lock.h"
+#include "core/file/filesys/framework/lru_list.h"
+
+// The block cache. Runs of blocks are kept in memory, at most 16 MiB for all holders of one cache
+// (referenced runs may exceed that), and the ones unused for longest go first.
+//
+// A holder is one owner's view of the cache: a mounted driver has one for its volume. A run is
+// known by its first block alone, so always ask for the same block with the same count, and never
+// let two runs overlap: they would be two truths about one piece of the disk.
+class FileSystemBufferHolder {
+ public:
+  class FileSystemCache;
+  class BufferRef;
+  struct Buffer;
+  using BufferPtr = std::unique_ptr<Buffer>;
+
+  // Holders with the same key share one cache, which lives as long as a holder uses it.
+  static boost::shared_ptr<FileSystemCache> GetFileSystemCache(uint32_t key);
+
+  FileSystemBufferHolder(boost::shared_ptr<FileSystemCache> cache, uint32_t block_size);
+  FileSystemBufferHolder(const FileSystemBufferHolder&) = delete;
+  FileSystemBufferHolder& operator=(const FileSystemBufferHolder&) = delete;
+  // Drops what is left, changed or not: whoever writes flushes before.
+  virtual ~FileSystemBufferHolder();
+
+  const boost::shared_ptr<FileSystemCache>& Cache() const { return cache_; }
+  uint32_t BlockSize() const { return block_size_; }
+
+  // The run that starts at exactly this block, or an empty reference.
+  BufferRef FindBuffer(uint64_t block);
+
+  // For holders that fill their own buffers. The memory isn't initialised, apart from the 16 zeroed
+  // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
+  // caller owns the buffer until it enters it. Raises 0x40006 for what can't be allocated.
+  static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
+  // No run may start at the block yet; `block_count` blocks must fit into the buffer.
+  BufferRef InsertBuffer(BufferPtr buffer, uint64_t block, uint32_t block_count);
+
+  // Forgets a run without writing it, unless somebody holds a reference.
+  void DiscardBuffer(uint64_t block);
+  void DiscardAllBuffers();  // referenced ones too
+  // Writes what has changed. Does nothing while a write-back of this holder already runs.
+  void FlushBuffers();
+  // The run's data now belong at another place, where no run may start yet; the next write-back
+  // brings them there.
+  void MoveBuffer(BufferRef& buffer, uint64_t new_block);
+
+  // Writes every changed buffer. One that can't be written stays changed and the others are still
+  // tried; then 0x40003 is raised with the first disk error as its cause.
+  virtual void WriteBack() = 0;
+  // Called before the first byte of a buffer changes; raises 0x4000C when nothing may.
+  virtual void PrepareToWriteBuffer(Buffer& buffer) = 0;
+
+ protected:
+  std::map<uint64_t, BufferPtr> buffers_;  // by first block
+
+ private:
+  friend FileSystemCache;
+  bool TryFlushBuffers();
+  void ReleaseBuffer(Buffer& buffer);
+
+  const boost::shared_ptr<FileSystemCache> cache_;
+  const uint32_t block_size_;
+  bool write_back_running_ = false;
+  Mutex mutex_;
+};
+
+struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
+  FileSystemBufferHolder* owner = nullptr;
+  uint64_t first_block = 0;  // counted as the owner counts
+  uint32_t block_count = 0;
+  uint32_t references = 0;
+  bool dirty = false;
+  uint8_t* data = nullptr;
+  uint64_t allocated = 0;  // bytes in all, which count against the cache's size
+  std::unique_ptr<uint8_t[]> memory;
+};
+
+// A counted reference to a cached run; may be empty. The data stay in place while one exists.
+//
+// To change data: PrepareToWrite, change, MarkDirty, in this order.
+class FileSystemBufferHolder::BufferRef {
+ public:
+  BufferRef() = default;
+  explicit BufferRef(Buffer& buffer) : buffer_(&buffer) { ++buffer.references; }
+  BufferRef(const BufferRef& other) : buffer_(other.buffer_) {
+    if (buffer_) ++buffer_->references;
+  }
+  BufferRef(BufferRef&& other) noexcept : buffer_(std::exchange(other.buffer_, nullptr)) {}
+  BufferRef& operator=(BufferRef other) noexcept {
+    std::swap(buffer_, other.buffer_);
+    return *this;
+  }
+  ~BufferRef() { Release(); }
+
+  explicit operator bool() const { return buffer_; }
+  uint8_t* Data() const { return buffer_->data; }
+  uint64_t FirstBlock() const { return buffer_->first_block; }
+  uint32_t BlockCount() const { return buffer_->block_count; }
+  uint64_t Size() const { return uint64_t(buffer_->block_count) * buffer_->owner->BlockSize(); }
+
+  // The structure that lies `offset` bytes into the data. Raises "The file is corrupted." unless
+  // it lies there whole.
+  template <class T>
+  T& At(uint64_t offset) const {
+    static_assert(alignof(T) == 1, "what lies on a disk is made of bytes and boost::endian types");
+    CheckRange(offset, sizeof(T));
+    return *reinterpret_cast<T*>(Data() + offset);
+  }
+  void CheckRange(uint64_t offset, uint64_t size) const;
+
+  void PrepareToWrite() { buffer_->owner->PrepareToWriteBuffer(*buffer_); }
+  void MarkDirty() { buffer_->dirty = true; }
+  void Release();
+
+ private:
+  Buffer* buffer_ = nullptr;
+};

@@ -1,0 +1,194 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/framework/file_reference.h"
+#include "core/file/filesys/framework/iterator_reference.h"
+
+// What the directory handles of both path styles share. A handle is no more than a path and a
+// reference on the driver: each operation looks the path up anew. So a handle for a missing
+// directory is made without complaint, and its first use reports it. Unlike a stream, a handle
+// works on after a failure; each operation replaces the pending error.
+
+// The lines that a style's errors carry.
+struct DirectoryHandleLines {
+  uint32_t open;
+  uint32_t open_cursor;
+  uint32_t open_cursor_object;
+  uint32_t open_identifier;
+  uint32_t open_dir_cursor;
+  uint32_t iterator_name;
+  uint32_t iterator_identifier;
+  uint32_t label;
+};
+
+template <class Base>  // rio_dir, or a class that implements more of it
+class DirectoryHandle : public Base, public nocache_dir {
+ public:
+  DirectoryHandle(FileSystemDriver& driver, const Common::SourceFile& here,
+                  const DirectoryHandleLines& lines)
+      : driver_(&driver), here_(here), lines_(lines) {}
+
+  ri_file* Open(const char16_t* path, bool shareWrite) override {
+    return OpenFile(path, false, shareWrite);
+  }
+  ri_file* Open(i_dir::iterator* entry, bool shareWrite) override {
+    return OpenFile(entry, false, shareWrite);
+  }
+  ri_file* Open(const file_identifier* id, bool shareWrite) override {
+    return OpenFile(id, false, shareWrite);
+  }
+  ro_file* Open(writing, const char16_t* path, bool shareWrite) override {
+    return OpenFile(path, true, shareWrite);
+  }
+  ro_file* Open(writing, i_dir::iterator* entry, bool shareWrite) override {
+    return OpenFile(entry, true, shareWrite);
+  }
+  ro_file* Open(writing, const file_identifier* id, bool shareWrite) override {
+    return OpenFile(id, true, shareWrite);
+  }
+  rio_file* Open(updating, const char16_t* path, bool shareWrite) override {
+    return OpenFile(path, true, shareWrite);
+  }
+  rio_file* Open(updating, i_dir::iterator* entry, bool shareWrite) override {
+    return OpenFile(entry, true, shareWrite);
+  }
+  rio_file* Open(updating, const file_identifier* id, bool shareWrite) override {
+    return OpenFile(id, true, shareWrite);
+  }
+
+  using Base::OpenDir;
+  rio_dir* OpenDir(i_dir::iterator* entry) override {
+    if (entry && !entry->HasError()) return OpenDir(entry->FileName());
+    this->lastError = Common::Error(here_.At(lines_.open_dir_cursor), Common::kOpenFailed);
+    return nullptr;
+  }
+
+  i_dir::iterator* GetIterator() override {
+    return MakeCursor([&] { return Self()->GetIterator(); });
+  }
+  i_dir::iterator* GetIterator(const char16_t* name) override {
+    return MakeCursor([&] {
+      if (!IsValidName(name)) Raise(Common::kOpenFailed, lines_.iterator_name, "GetIterator");
+      return Self()->GetIterator(name);
+    });
+  }
+  i_dir::iterator* GetIterator(const file_identifier* id) override {
+    return MakeCursor([&] {
+      if (!id) Raise(Common::kOpenFailed, lines_.iterator_identifier, "GetIterator");
+      return Self()->GetIterator(*id);
+    });
+  }
+  i_dir::iterator* GetSelfIterator() override {
+    if (IsRoot()) {
+      i_dir::iterator* cursor = nullptr;
+      Run([&] {
+        cursor = new FileSystemDriver::RootSelfIterator(driver_->GetRootId(), RootName());
+      });
+      return cursor;
+    }
+    return MakeCursor([&] {
+      const Place self = *Locate(this->GetPath());
+      return driver_->LookupDirectory(self.directory)->GetIterator(self.name);
+    });
+  }
+
+  int CompareNames(const file_identifier& a, const file_identifier& b) override {
+    return driver_->CompareNames(a, b);
+  }
+  void GetDriveSize(uint64_t* total, uint64_t* free, uint64_t* available) override {
+    Run([&] { driver_->GetSpace(total, free, available); });
+    if (this->HasError()) *total = *free = *available = 0;
+  }
+  void GetVolumeLabel(char16_t* buffer, uint32_t capacity) override {
+    Run([&] {
+      if (!IsRoot()) Raise(Common::kNotSupported, lines_.label, "GetVolumeLabel");
+      if (capacity) driver_->GetVolumeLabel(buffer, capacity);
+    });
+    if (this->HasError() && capacity) *buffer = 0;
+  }
+  void IOCTL(ioctl_request* request) override {
+    Run([&] { driver_->IOCTL(request); });
+  }
+  uint32_t GetBlockSize() override { return driver_->BlockSize(); }
+
+  // Changes. No driver makes any so far.
+  rio_file* Create(const char16_t*, bool) override { return Refuse(); }
+  rio_file* OpenNoCache(const char16_t*, uint32_t, bool) override { return Refuse(); }
+  void Remove(const char16_t*) override { Refuse(); }
+  void Rename(const char16_t*, const char16_t*) override { Refuse(); }
+  void CreateDir(const char16_t*) override { Refuse(); }
+  void RemoveDir(const char16_t*) override { Refuse(); }
+
+ protected:
+  // An entry as the driver takes it.
+  struct Place {
+    std::u16string directory;  // from the root, such as u"/boot/efi"
+    std::u16string name;
+  };
+
+  // The entry that a path names, read against this directory, or nothing for an invalid path.
+  virtual std::optional<Place> Locate(const char16_t* path) const = 0;
+  virtual std::u16string OwnDriverPath() const = 0;
+  virtual bool IsValidName(const char16_t* name) const = 0;
+  virtual bool IsRoot() const = 0;
+  virtual const char16_t* RootName() const = 0;
+
+  const FileSystemDriverRef driver_;
+
+ private:
+  [[noreturn]] void Raise(const Common::Failure& failure, uint32_t line, const char* function) {
+    throw Common::Error(here_.At(line, function), failure);
+  }
+
+  template <class Operation>
+  void Run(Operation&& operation) {
+    this->lastError = driver_->Run(operation);
+  }
+
+  FileSystemDriver::DirectoryObject* Self() { return driver_->LookupDirectory(OwnDriverPath()); }
+
+  // The three ways to name a file.
+  FileSystemDriver::FileObject* Find(const char16_t* path) {
+    const std::optional<Place> place = Locate(path);
+    if (!place) Raise(Common::kOpenFailed, lines_.open, "Open");
+    return driver_->LookupDirectory(place->directory)->Open(place->name);
+  }
+  FileSystemDriver::FileObject* Find(i_dir::iterator* entry) {
+    if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, "Open");
+    // The driver takes the cursor's object for its own, so a stranger's must not get there.
+    auto* own = dynamic_cast<FileSystemDriver::IteratorReference*>(entry);
+    if (!own || &own->Driver() != driver_) {
+      Raise(Common::kOpenFailed, lines_.open_cursor_object, "Open");
+    }
+    return Self()->Open(own->GetObject());
+  }
+  FileSystemDriver::FileObject* Find(const file_identifier* id) {
+    if (!id) Raise(Common::kOpenFailed, lines_.open_identifier, "Open");
+    return Self()->Open(*id);
+  }
+
+  template <class Name>
+  rio_file* OpenFile(Name name, bool write, bool shareWrite) {
+    rio_file* stream = nullptr;
+    Run([&] { stream = driver_->CreateFileReference(Find(name), write, shareWrite); });
+    return stream;
+  }
+
+  template <class Operation>
+  i_dir::iterator* MakeCursor(Operation&& operation) {
+    i_dir::iterator* cursor = nullptr;
+    Run([&] { cursor = driver_->CreateIteratorReference(operation()); });
+    return cursor;
+  }
+
+  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
+    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
+    return nullptr;
+  }
+
+  const Common::SourceFile& here_;
+  const DirectoryHandleLines& lines_;
+};

@@ -1,0 +1,104 @@
+#include "core/file/filesys/framework/driver.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/framework/driver_objects.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
+
+constexpr size_t kMostKnownPaths = 256;
+constexpr size_t kMostIdleDirectories = 8;
+
+}  // namespace
+
+FileSystemDriver::FileSystemDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
+                                   uint64_t volume_size, uint32_t cache_key)
+    : FileSystemBufferHolder(GetFileSystemCache(cache_key), disk->GetBlockSize()),
+      disk_(*disk),
+      partition_start_(partition_start),
+      volume_size_(volume_size) {}
+
+// Directories hold buffers, so they go before the cache.
+FileSystemDriver::~FileSystemDriver() {
+  ClearDirectoryCache();
+}
+
+void FileSystemDriver::Flush() {
+  for (FileObject& file : written_files_) file.Flush();
+  FlushBuffers();
+}
+
+void FileSystemDriver::IOCTL(ioctl_request* request) {
+  if (request->code == RequestCode("DMNT")) {
+    Flush();
+  } else if (request->code == RequestCode("GFST")) {
+    auto& name = static_cast<FileSystemTypeRequest&>(*request).name;
+    const std::string_view type = FSType();
+    *std::copy_n(type.begin(), std::min(type.size(), std::size(name) - 1), name) = 0;
+  } else {
+    throw Common::Error(kHere.At(917), Common::kNotSupported);
+  }
+}
+
+FileSystemDriver::DirectoryObject* FileSystemDriver::OpenCachedDirectory(uint64_t id) {
+  auto known = directories_.find(id);
+  if (known == directories_.end()) known = directories_.emplace(id, OpenDirById(id)).first;
+  DirectoryObject& directory = *known->second;
+  directory.MoveToFront(recent_directories_);
+  return &directory;
+}
+
+FileSystemDriver::DirectoryObject* FileSystemDriver::LookupDirectory(const std::u16string& path) {
+  std::u16string rest = path.substr(std::min<size_t>(path.size(), 1));
+  NormalizeName(rest);
+
+  // From the longest part of the path whose directory is known.
+  uint64_t id = 0;
+  size_t position = 0;
+  for (size_t end = rest.size(); end != 0 && end != rest.npos; end = rest.rfind(u'/', end - 1)) {
+    const auto known = known_paths_.find(rest.substr(0, end));
+    if (known != known_paths_.end()) {
+      id = known->second;
+      position = end + 1;
+      break;
+    }
+  }
+  DirectoryObject* directory = OpenCachedDirectory(id);
+  while (position < rest.size()) {
+    const size_t end = std::min(rest.find(u'/', position), rest.size());
+    id = directory->FindSubdir(rest.substr(position, end - position));
+    known_paths_[rest.substr(0, end)] = id;
+    position = end + 1;
+    directory = OpenCachedDirectory(id);
+  }
+  TrimCaches(*directory);
+  return directory;
+}
+
+void FileSystemDriver::TrimCaches(DirectoryObject& keep) {
+  if (known_paths_.size() > kMostKnownPaths) known_paths_.clear();
+  auto next = recent_directories_.end();
+  while (directories_.size() > kMostIdleDirectories && next != recent_directories_.begin()) {
+    DirectoryObject& directory = *--next;
+    if (directory.References() || &directory == &keep) continue;
+    ++next;
+    std::erase_if(directories_, [&](auto& entry) { return entry.second.get() == &directory; });
+  }
+}
+
+void FileSystemDriver::ClearDirectoryCache() {
+  directories_.clear();
+}
+
+// Replaying is the resize engine's work, and no engine for any file system is built in.
+void FileSystemDriver::VirtualJournalReplay(uint32_t) {
+  const Common::Error cause =
+      volume_size_ ? Common::Error(kJournal.At(), 0x70005, u"Invalid format.")
+                   : Common::Error(kJournal.At(), 0x70006, u"Invalid partition size.");
+  throw Common::Error(kJournal.At(35), Common::kFileCorrupted, cause);
+}

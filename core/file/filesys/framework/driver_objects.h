@@ -1,0 +1,206 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver.h"
+#include "core/file/identifier.h"
+
+// What a driver opens for the framework: files, directories and cursors over their entries. Each
+// driver derives its own; callers see them only through streams, cursors and directory handles,
+// which do the sharing, the locking and the errors that stay pending.
+//
+// Operations throw `Common::Error`. Names are single path components. Times are signed milliseconds
+// since 1970 UTC.
+
+// The kind of an entry. From 128 on it's a directory.
+enum FileTypeCode : uint32_t {
+  kPlainFile = 0,
+  kCharacterDevice = 1,
+  kBlockDevice = 2,
+  kFifo = 3,
+  kSocket = 4,
+  kSymbolicLink = 5,
+  kReparseFile = 7,
+  kDirectory = 128,
+  kRootItself = 131,   // the root's own entry, which no directory lists
+  kUnknownType = 137,  // inside a driver only: find the true one before it leaves
+  kAboveRoots = 138,   // the place that holds the drives
+  kMountPoint = 150,   // the rest are reparse points that lead to directories
+  kDirectoryLink = 151,
+  kReparseDirectory = 154,
+  kReparseDirectory2 = 157,
+};
+
+// The entry type for the type bits of a POSIX mode (0x4000 a directory ...).
+constexpr FileTypeCode PosixFileType(uint32_t mode) {
+  switch (mode & 0xF000) {
+    case 0x1000:
+      return kFifo;
+    case 0x2000:
+      return kCharacterDevice;
+    case 0x4000:
+      return kDirectory;
+    case 0x6000:
+      return kBlockDevice;
+    case 0xA000:
+      return kSymbolicLink;
+    case 0xC000:
+      return kSocket;
+    default:
+      return kPlainFile;
+  }
+}
+
+class file_restore_object {
+ public:
+  virtual ~file_restore_object() = default;
+  virtual uint32_t Write(uint32_t kind, const void* data, uint32_t count) = 0;
+};
+
+// "ALCM" to a file: its map of the range, see GetAllocationMap.
+struct AllocationMapRequest : ioctl_request {
+  uint64_t offset;
+  uint64_t length;
+  std::unique_ptr<uint8_t[]> map;
+};
+
+// "SFTM" to a file.
+struct SetTimesRequest : ioctl_request {
+  int64_t modification;
+  int64_t creation;
+  int64_t access;
+};
+
+// An open file. There is one object a file at most: the driver keeps a register, Open hands out the
+// registered object, and the destructor takes it out again. The streams on it own it together.
+class FileSystemDriver::FileObject : public LRUList<FileObject> {
+ public:
+  virtual ~FileObject() = default;
+
+  virtual uint64_t Size() = 0;
+  // Where the byte at `offset`, a multiple of the block size, lies, and how many blocks follow it
+  // in one piece, its own included. 0x40002 past the end, 0x4000E for a file without blocks.
+  virtual void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) = 0;
+  // Delivers less than `count` only at the end of the file. Bytes moved before a failure are
+  // counted in `done`, which is 0 at the call. What is aligned goes through ReadNoCache, one call a
+  // run.
+  virtual void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) = 0;
+
+  // A driver that changes nothing keeps these; they raise "The file is read-only.".
+  virtual void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
+  virtual void Truncate(uint64_t size);
+  virtual void SetTime(int64_t modification, int64_t creation, int64_t access);
+  virtual void Flush() {}
+
+  // "ALCM" and "SFTM". A driver handles its own codes and passes on the others.
+  virtual void IOCTL(ioctl_request* request);
+
+  // Unsupported unless the driver overrides them. The map is one array: a 32-bit count, 4 unused
+  // bytes, then pairs of 64-bit numbers, a byte offset and a byte length.
+  virtual std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length);
+  virtual std::unique_ptr<BackupObject> Backup(uint32_t options);
+  virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
+
+ private:
+  friend FileSystemDriver;
+  friend FileReference;
+  // Counts of the streams: all, those that write, those that deny writing to others.
+  uint32_t references_ = 0;
+  uint32_t writers_ = 0;
+  uint32_t write_denials_ = 0;
+};
+
+// An open directory. The driver's directory cache owns it and drops it some time after its last
+// reference went. Cursors, and files that need their directory, hold a reference.
+class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<DirectoryObject> {
+ public:
+  DirectoryObject(FileSystemDriver& driver, uint64_t id) : driver_(driver), id_(id) {}
+
+  FileSystemDriver& Driver() const { return driver_; }
+  uint64_t Id() const { return id_; }  // 0 is the root
+
+  // On the first entry, or null in an empty directory; on the entry named, or 0x40011.
+  virtual std::unique_ptr<IteratorObject> GetIterator() = 0;
+  virtual std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) = 0;
+  virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) = 0;
+  // The id of a subdirectory. 0x40007 when the name is a file.
+  virtual uint64_t FindSubdir(const std::u16string& name) = 0;
+  virtual FileObject* Open(const std::u16string& name) = 0;
+  virtual FileObject* Open(IteratorObject* entry) = 0;
+  virtual FileObject* Open(const file_identifier& id) = 0;
+
+  // A driver that changes nothing keeps these; they raise "The file is read-only.".
+  // Create opens a file that exists as it is; the framework empties it.
+  virtual FileObject* Create(const std::u16string& name);
+  virtual void Remove(const std::u16string& name);
+  virtual void RemoveDir(const std::u16string& name);  // an empty one
+  virtual void CreateDir(const std::u16string& name);
+  virtual void Rename(const std::u16string& name, DirectoryObject* target,
+                      const std::u16string& new_name);
+  virtual void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
+                              const std::u16string& existing);
+  virtual void CreateSymLink(const std::u16string& name, const std::u16string& target);
+  virtual void SetDOSAttributes(const std::u16string& name, uint32_t attributes);
+
+  // Unsupported unless the driver overrides them.
+  virtual uint32_t GetReparsePoint(const char16_t* name, void* buffer, uint32_t size);
+  virtual void SetRawSecurity(const std::u16string& name, const void* data, uint32_t size);
+  virtual void SetUnixPermissions(const std::u16string& name, uint32_t mode);
+  virtual void SetUnixOwner(const std::u16string& name, uint32_t user, uint32_t group);
+  virtual void SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+                       int64_t access);
+  virtual void CreateDeviceNode(const std::u16string& name, uint32_t type, uint32_t mode,
+                                uint32_t major, uint32_t minor);
+  virtual void SetShortName(const std::u16string& name, const char16_t* short_name);
+  // Of the entry that the cursor stands on, or of the directory itself without one.
+  virtual std::unique_ptr<BackupObject> Backup(IteratorObject* entry, uint32_t options);
+  virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
+
+ private:
+  FileSystemDriver& driver_;
+  const uint64_t id_;
+};
+
+// A cursor that always stands on an entry. Texts belong to it and are good until Next.
+class FileSystemDriver::IteratorObject {
+ public:
+  virtual ~IteratorObject() = default;
+
+  virtual bool Next() = 0;  // false, and the cursor is spent, when no entry follows
+  virtual std::unique_ptr<file_identifier> GetIdentifier() = 0;
+  virtual const char16_t* FileName() = 0;
+  virtual uint64_t Size() = 0;
+  virtual uint64_t SizeOnDisk() = 0;
+  virtual uint32_t FileType() = 0;  // a FileTypeCode
+  virtual int64_t ModificationTime() = 0;
+  virtual int64_t StatusChangeTime() { return 0; }
+  virtual int64_t CreationTime() = 0;
+  virtual int64_t AccessTime() = 0;
+  virtual bool IsHidden() = 0;
+  virtual uint64_t InodeId() = 0;
+  virtual uint64_t StartSector() = 0;  // the first block of the data
+  virtual const char16_t* ShortName() { return nullptr; }
+  virtual uint32_t DOSAttributes() { return 0xFFFFFFFF; }  // all ones, here and below: none
+  virtual uint32_t UnixPermissions() { return 0xFFFFFFFF; }
+  virtual uint32_t GetRawSecurity(std::unique_ptr<uint8_t[]>& data) {
+    data.reset();
+    return 0;
+  }
+  virtual uint32_t HardLinkCount() { return 1; }
+  virtual uint32_t OwnerID() { return 0xFFFFFFFF; }
+  virtual uint32_t GroupID() { return 0xFFFFFFFF; }
+  virtual uint32_t DeviceMajor() { return 0; }
+  virtual uint32_t DeviceMinor() { return 0; }
+  virtual const char16_t* SymbolicLinkTarget() { return nullptr; }
+};
+
+// Produces the backup of one entry as a few streams, one after the other.
+class FileSystemDriver::BackupObject {
+ public:
+  virtual ~BackupObject() = default;
+
+  uint32_t kind = 0;       // of the stream that Read continues; 0: nothing more
+  uint32_t size = 65536;   // of the buffer that Read wants
+  uint32_t alignment = 1;  // of its start
+
+  // The next piece's length. 0 at the end of a stream, with `kind` set to the next one.
+  virtual uint32_t Read(void* buffer, uint32_t argument) = 0;
+};

@@ -1,0 +1,113 @@
+#include "core/file/filesys/framework/file_reference.h"
+
+#include "core/common/file_errors.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+
+}  // namespace
+
+FileSystemDriver::FileReference* FileSystemDriver::CreateFileReference(FileObject* file, bool write,
+                                                                       bool shareWrite) {
+  try {
+    return new FileReference(*this, *file, write, shareWrite);
+  } catch (...) {
+    if (file->references_ == 0) delete file;
+    throw;
+  }
+}
+
+FileSystemDriver::FileReference::FileReference(FileSystemDriver& driver, FileObject& file,
+                                               bool write, bool shareWrite)
+    : driver_(&driver), file_(file), write_(write), share_write_(shareWrite) {
+  // A stream that doesn't share writing and writes itself needs the file alone.
+  if (write) {
+    if (shareWrite ? file.write_denials_ : file.references_) {
+      throw Common::Error(kHere.At(1173), Common::kOpenFailed);
+    }
+  } else if (file.writers_ && (!shareWrite || file.write_denials_)) {
+    throw Common::Error(kHere.At(1178), Common::kOpenFailed);
+  }
+  ++file.references_;
+  if (write && file.writers_++ == 0) file.MoveToFront(driver.written_files_);
+  if (!shareWrite) ++file.write_denials_;
+}
+
+FileSystemDriver::FileReference::~FileReference() {
+  if (!share_write_) --file_.write_denials_;
+  if (write_ && --file_.writers_ == 0) {
+    file_.unlink();
+    driver_->Run([&] { file_.Flush(); });  // nobody is left to tell about a failure
+  }
+  if (--file_.references_ == 0) driver_->Run([&] { delete &file_; });
+}
+
+template <class Operation>
+void FileSystemDriver::FileReference::Run(Operation&& operation) {
+  if (HasError()) return;
+  lastError = driver_->Run(operation);
+}
+
+void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* got) {
+  *got = 0;
+  Run([&] { file_.Read(to, position_, count, got); });
+  position_ += *got;
+}
+
+void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, uint32_t* written) {
+  *written = 0;
+  Run([&] { file_.Write(from, position_, count, written); });
+  position_ += *written;
+  // The short count tells of a full disk.
+  if (lastError.Code() == Common::kDiskFull.code) TakeError();
+}
+
+void FileSystemDriver::FileReference::Flush() {
+  Run([&] { driver_->Flush(); });
+}
+
+void FileSystemDriver::FileReference::Truncate(uint64_t size) {
+  Run([&] { file_.Truncate(size); });
+}
+
+uint64_t FileSystemDriver::FileReference::GetSize() {
+  uint64_t size = 0;
+  const Common::Error error = driver_->Run([&] { size = file_.Size(); });
+  if (!HasError()) lastError = error;
+  return size;
+}
+
+uint64_t FileSystemDriver::FileReference::Seek(uint64_t position) {
+  if (!HasError()) position_ = position;
+  return position_;
+}
+
+uint64_t FileSystemDriver::FileReference::SeekCur(int64_t delta) {
+  return Seek(position_ + delta);
+}
+
+uint64_t FileSystemDriver::FileReference::SeekEnd(int64_t delta) {
+  return Seek(GetSize() + delta);
+}
+
+void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
+  Run([&] {
+    switch (request->code) {
+      case RequestCode("GSEC"): {
+        auto& location = static_cast<FileLocationRequest&>(*request);
+        file_.GetPhysLocation(position_, &location.first_block, &location.block_count);
+        location.flag = false;
+        break;
+      }
+      case RequestCode("ADVS"):  // an advice to read ahead, which no disk here takes
+        break;
+      case RequestCode("DFRG"):
+      case RequestCode("SFTM"):
+        if (!write_) throw Common::Error(kHere.At(1381, "IOCTL"), Common::kReadOnly);
+        [[fallthrough]];
+      default:
+        file_.IOCTL(request);
+    }
+  });
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver_objects.h"
+
+// Requests that a stream on a mounted volume answers itself.
+
+// "GSEC": the blocks in which the current position lies.
+struct FileLocationRequest : ioctl_request {
+  uint64_t first_block;
+  uint64_t block_count;
+  bool flag;  // always false
+};
+
+// The stream through which callers read and write a file on a mounted volume. It keeps the position
+// and the sharing rules; the file object does the rest. The volume stays mounted as long as it
+// lives.
+class FileSystemDriver::FileReference : public rio_file {
+ public:
+  // Only CreateFileReference makes them. Raises 0x40007 when another stream on the file, or this
+  // one, doesn't share.
+  FileReference(FileSystemDriver& driver, FileObject& file, bool write, bool shareWrite);
+  ~FileReference() override;
+
+  using i_file::Read;
+  using o_file::Write;
+  void Read(void* to, uint32_t count, uint32_t* got) override;
+  void Write(const void* from, uint32_t count, uint32_t* written) override;
+  void Flush() override;  // the whole volume
+  void Truncate(uint64_t size) override;
+  uint64_t GetSize() override;  // 0 on a failure
+  uint64_t Seek(uint64_t position) override;
+  uint64_t SeekCur(int64_t delta) override;
+  uint64_t SeekEnd(int64_t delta) override;
+  void IOCTL(ioctl_request* request) override;
+
+ private:
+  // Does nothing while an error is pending.
+  template <class Operation>
+  void Run(Operation&& operation);
+
+  const FileSystemDriverRef driver_;
+  FileObject& file_;
+  const bool write_;
+  const bool share_write_;
+  uint64_t position_ = 0;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver_objects.h"
+
+// For file systems with POSIX names: one tree below "/", and names that are equal only when every
+// unit is.
+class FileSystemDriverPosix : public FileSystemDriver {
+ public:
+  using FileSystemDriver::FileSystemDriver;
+
+  std::unique_ptr<rio_dir> OpenRootDirectory() override;
+  // The path is kept as it is: give an absolute one without a "/" at its end.
+  std::unique_ptr<rio_dir> OpenDirectory(const char16_t* path) override;
+  int CompareNames(const file_identifier& a, const file_identifier& b) override;
+
+ private:
+  class DirReference;
+};

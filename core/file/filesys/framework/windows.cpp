@@ -1,0 +1,92 @@
+#include "core/file/filesys/framework/windows.h"
+
+#include <algorithm>
+
+#include "core/file/filesys/framework/directory_handle.h"
+#include "core/file/windows_dir.h"
+#include "core/file/windows_path.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x456DD2AF4012AF90, "core/file/filesys/filesys_win"};
+
+constexpr DirectoryHandleLines kLines{.open = 143,
+                                      .open_cursor = 171,
+                                      .open_cursor_object = 178,
+                                      .open_identifier = 199,
+                                      .open_dir_cursor = 78,
+                                      .iterator_name = 322,
+                                      .iterator_identifier = 346,
+                                      .label = 584};
+
+constexpr char16_t kRoot[] = u"C:\\";
+
+// "C:\boot\efi\" as drivers take it: "/boot/efi". The volume is drive C:, so it has no other paths.
+std::u16string ToDriverPath(const std::u16string& path) {
+  if (!path.starts_with(u'C')) {
+    throw Common::Error(kHere.At(37, "GetDirectoryByPath"), Common::kOpenFailed);
+  }
+  if (path.size() <= 3) return u"/";
+  std::u16string result = path.substr(2, path.size() - 3);
+  std::replace(result.begin(), result.end(), u'\\', u'/');
+  return result;
+}
+
+}  // namespace
+
+class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir> {
+ public:
+  DirReference(FileSystemDriver& driver, std::u16string path)
+      : DirectoryHandle(driver, kHere, kLines) {
+    path_ = std::move(path);
+  }
+
+  using DirectoryHandle::OpenDir;
+  rio_dir* OpenDir(const char16_t* path) override {
+    std::u16string full;
+    const bool valid = ResolveWindowsPath(path_, full, path ? path : u"");
+    if (valid && full.empty()) full = kRoot;
+    if (!valid || full[0] != u'C') {
+      lastError = Common::Error(kHere.At(65), Common::kOpenFailed);
+      return nullptr;
+    }
+    lastError = Common::NoError;
+    return new DirReference(*driver_, std::move(full));
+  }
+
+  int GetRelation(i_dir* other) override {
+    const auto* directory = dynamic_cast<DirReference*>(other);
+    if (!directory || directory->driver_ != driver_) return 2;
+    std::u16string own = path_;
+    std::u16string below = directory->path_;
+    driver_->NormalizeName(own);
+    driver_->NormalizeName(below);
+    if (!below.starts_with(own)) return 2;
+    return below.size() > own.size();
+  }
+
+ private:
+  std::optional<Place> Locate(const char16_t* path) const override {
+    std::u16string full;
+    if (!ResolveWindowsPath(path_, full, path ? path : u"") || full.empty()) return {};
+    full.pop_back();
+    const size_t name = full.rfind(u'\\') + 1;
+    return Place{ToDriverPath(full.substr(0, name)), full.substr(name)};
+  }
+  std::u16string OwnDriverPath() const override { return ToDriverPath(path_); }
+  bool IsValidName(const char16_t* name) const override {
+    return name && IsValidWindowsFileName(name, false);
+  }
+  bool IsRoot() const override { return path_.size() <= 3; }
+  const char16_t* RootName() const override { return u"C:"; }
+};
+
+std::unique_ptr<rio_dir> FileSystemDriverWindows::OpenRootDirectory() {
+  return std::make_unique<DirReference>(*this, kRoot);
+}
+
+std::unique_ptr<rio_dir> FileSystemDriverWindows::OpenDirectory(const char16_t* path) {
+  std::u16string full;
+  if (!ResolveWindowsPath(kRoot, full, path)) return nullptr;
+  return std::make_unique<DirReference>(*this, std::move(full));
+}

@@ -1,0 +1,77 @@
+#include "core/file/filesys/mount/factories.h"
+
+namespace {
+
+// A constructor that throws declines; why doesn't matter to anybody.
+template <class Driver, class... Arguments>
+FileSystemDriverRef TryDriver(const VolumeSource& source, Arguments... arguments) {
+  try {
+    return new Driver(source.disk, source.start, source.size, source.cache_key, arguments...);
+  } catch (...) {
+    CaughtError();
+    return nullptr;
+  }
+}
+
+using Factory = FileSystemDriverRef (*)(const VolumeSource&);
+
+FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<Factory> factories) {
+  std::unique_ptr<uint8_t[]> memory;
+  if (!source.first_block) {
+    const uint32_t size = source.disk->GetBlockSize();
+    memory.reset(new uint8_t[2 * size_t(size) - 1]);
+    uint8_t* block = memory.get() + (0 - reinterpret_cast<uintptr_t>(memory.get())) % size;
+    if (source.disk->IoOp(Fdisk::kRead, source.start, block, 1).Code()) return nullptr;
+    source.first_block = block;
+  }
+  for (const Factory create : factories) {
+    if (FileSystemDriverRef driver = create(source)) return driver;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+// Drivers join here, one line each, for instance
+//     return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
+
+FileSystemDriverRef CreateExtfsDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateFATDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateReFSDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateXFSDriver(const VolumeSource&) {
+  return nullptr;
+}
+
+FileSystemDriverRef CreateDriverByProbe(const VolumeSource& source) {
+  return ProbeFileSystem(source, {CreateFATDriver, CreateNTFSDriver, CreateReFSDriver,
+                                  CreateExtfsDriver, CreateXFSDriver, CreateHFSPlusDriver});
+}
+
+FileSystemDriverRef CreateWritableDriverByProbe(const VolumeSource& source) {
+  return ProbeFileSystem(
+      source, {CreateFATDriver, CreateNTFSDriver, CreateExtfsDriver, CreateHFSPlusDriver});
+}
+
+constexpr FileSystemFactory FileSystemFactoryTable[] = {
+    {CreateDriverByProbe, 0xDFF1}, {CreateWritableDriverByProbe, 0xC5F1},
+    {CreateExtfsDriver, 0x0071},   {CreateFATDriver, 0xC001},
+    {CreateHFSPlusDriver, 0x0181}, {CreateNTFSDriver, 0x0401},
+    {CreateReFSDriver, 0x1801},    {CreateXFSDriver, 0x0201},
+};
