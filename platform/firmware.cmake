@@ -14,6 +14,9 @@ set(flags "-D_CRTIMP= -D__MINGW_USE_VC2005_COMPAT -ffunction-sections -fdata-sec
 set(CMAKE_C_FLAGS_INIT ${flags})
 set(CMAKE_CXX_FLAGS_INIT ${flags})
 
+# Behind all of ours on the linker's command line.
+set(CMAKE_CXX_STANDARD_LIBRARIES "-lstdc++ -lgcc_eh -lgcc")
+
 # Boost is headers alone, so the machine's serve here too, but none that lie beside them.
 set(headers ${CMAKE_CURRENT_LIST_DIR}/../build/headers)
 file(MAKE_DIRECTORY ${headers})

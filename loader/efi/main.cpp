@@ -1,6 +1,6 @@
-#include "platform/system.h"
+#include "loader/efi/run.h"
 
 int main() {
-  Platform::Print(u"Starting IA32 UEFI loader (v.%d.%d.%d)...\n", 1, 1, 307);
+  EfiLoader::Run();
   return 1;
 }

@@ -146,7 +146,17 @@ struct FilePathNode {
 };
 static_assert(sizeof(FilePathNode) == 4);
 
+// Writes paths as a person reads them. The texts belong to the caller, as pool memory.
+struct DevicePathToText {
+  char16_t* (*ConvertDeviceNodeToText)(const DevicePath* node, Boolean display_only,
+                                       Boolean allow_shortcuts);
+  char16_t* (*ConvertDevicePathToText)(const DevicePath* path, Boolean display_only,
+                                       Boolean allow_shortcuts);
+};
+
 constexpr Guid kDevicePathGuid{
     0x09576E91, 0x6D3F, 0x11D2, {0x8E, 0x39, 0x00, 0xA0, 0xC9, 0x69, 0x72, 0x3B}};
+constexpr Guid kDevicePathToTextGuid{
+    0x8B843E20, 0x8132, 0x4852, {0x90, 0xCC, 0x55, 0x1A, 0x4E, 0x4A, 0x7F, 0x1C}};
 
 }  // namespace efi

@@ -163,6 +163,12 @@ void Firmware::FillBootServices() {
     return efi::kSuccess;
   };
   boot.WaitForEvent = [](auto... arguments) { return current->WaitForEvent(arguments...); };
+  boot.CheckEvent = [](efi::Event event) {
+    auto* const timer = static_cast<Timer*>(event);
+    if (timer->due > current->clock.now) return efi::kNotReady;
+    timer->due = kNever;
+    return efi::kSuccess;
+  };
   boot.CloseEvent = [](efi::Event event) {
     delete static_cast<Timer*>(event);
     return efi::kSuccess;

@@ -1,0 +1,45 @@
+#include "loader/efi/chain_load.h"
+
+#include "core/file/xml.h"
+#include "loader/efi/errors.h"
+#include "loader/efi/loader_file.h"
+#include "loader/efi/own_image.h"
+
+namespace EfiLoader {
+
+Common::Error ChainLoad::Execute() try {
+  const std::u16string path = Element()->GetAttribute("Executable", u"");
+  if (!path.empty()) ExecuteFile(path);
+  return Common::NoError;
+} catch (...) {
+  return CaughtError();
+}
+
+void ExecuteFile(const std::u16string& path) {
+  const auto at = [](uint32_t line) { return kFileSource.At(line, "ExecuteFile"); };
+  efi::BootServices* firmware = Platform::boot_services;
+
+  std::unique_ptr<ri_file> file = OpenLoaderFile(path);
+  const uint64_t size = file->GetSize();
+  if (size == 0) throw Common::Error(at(573), kRuntimeError);
+  if (file->HasError()) throw Common::Error(at(578), kRuntimeError, file->TakeError());
+  const auto content = AllocateFile(size, at(578), kRuntimeError);
+  file->Read(content.get(), uint32_t(size));
+  if (file->HasError()) throw Common::Error(at(578), kRuntimeError, file->TakeError());
+  file.reset();
+
+  efi::Handle image = nullptr;
+  const auto device_path = MakeDevicePath(path);
+  CheckStatus(firmware->LoadImage(false, Platform::image_handle, device_path.get(), content.get(),
+                                  uint32_t(size), &image),
+              at(585), kRuntimeError);
+
+  // An image from memory has no device of its own; with ours it finds the files beside it.
+  efi::LoadedImage* child = GetImageProtocol(image);
+  child->DeviceHandle = GetImageProtocol()->DeviceHandle;
+  CheckStatus(firmware->ReinstallProtocolInterface(image, &efi::kLoadedImageGuid, child, child),
+              at(596), kRuntimeError);
+  CheckStatus(firmware->StartImage(image, nullptr, nullptr), at(600), kRuntimeError);
+}
+
+}  // namespace EfiLoader

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+
+#include "core/file/file.h"
+#include "platform/uefi/uefi.h"
+
+namespace EfiLoader {
+
+struct FileCloser {
+  void operator()(efi::File* file) const { file->Close(file); }
+};
+using OwnedFile = std::unique_ptr<efi::File, FileCloser>;
+
+// A file that the firmware has opened, as a stream. It can't be truncated: what is written over an
+// existing file leaves the old tail.
+class EfiFile : public rio_file {
+ public:
+  explicit EfiFile(OwnedFile file) : file_(std::move(file)) {}
+
+  using i_file::Read;
+  void Read(void* to, uint32_t count, uint32_t* got) override;
+  using o_file::Write;
+  void Write(const void* from, uint32_t count, uint32_t* written) override;
+  void Flush() override;
+  uint64_t Seek(uint64_t position) override;
+  uint64_t SeekCur(int64_t delta) override;
+  uint64_t SeekEnd(int64_t delta) override;
+  void Truncate(uint64_t size) override;
+
+  // Removes the file from its volume; afterwards the stream has none. The failure is thrown.
+  void Delete();
+
+ private:
+  bool Checks();
+  uint64_t GetPosition();
+  void Fail(const Common::ErrorLocation& at, const Common::Failure& failure, efi::Status status);
+
+  OwnedFile file_;
+};
+
+}  // namespace EfiLoader

@@ -1,0 +1,35 @@
+#include "loader/efi/jobs.h"
+
+#include "core/file/xml.h"
+#include "loader/efi/errors.h"
+#include "loader/efi/loader_file.h"
+
+namespace EfiLoader {
+
+std::u16string RenameJob::FileNameSource() const {
+  return Element()->GetAttribute("FileNameSource", u"");
+}
+
+std::u16string RenameJob::FileNameTarget() const {
+  return Element()->GetAttribute("FileNameTarget", u"");
+}
+
+Common::Error RenameJob::Execute() try {
+  const std::u16string source = FileNameSource();
+  const std::u16string target = FileNameTarget();
+  OpenLoaderFile(source);  // it must be there and readable before the target is touched
+  if (FileExists(target)) {
+    if (IsSameFile(source, target)) return Common::NoError;
+    DeleteFile(target);
+  }
+  MoveFile(source, target);
+  return Common::NoError;
+} catch (...) {
+  return CaughtError();
+}
+
+Common::Error RemoveFakeBootNextJob::Execute() {
+  return Common::NoError;  // no such entry is ever made yet
+}
+
+}  // namespace EfiLoader

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "core/file/file.h"
+#include "platform/uefi/uefi.h"
+
+// Files on the device that the loader was started from. Failures are thrown. The firmware's file
+// systems take only "\" as separator and begin at the volume's root, also without a leading one.
+namespace EfiLoader {
+
+// For reading, by whatever way the device offers: a download when the loader came over the network,
+// else the firmware's file system, else its Load File protocol.
+std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path);
+
+// Through the firmware's file system only, the one way to write. A file that exists keeps its
+// content with every mode.
+inline constexpr uint64_t kReadFile = efi::kFileModeRead;
+inline constexpr uint64_t kUpdateFile = efi::kFileModeRead | efi::kFileModeWrite;
+inline constexpr uint64_t kCreateFile = kUpdateFile | efi::kFileModeCreate;
+std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode);
+
+// False only when the volume says that there is none; any other doubt is thrown.
+bool FileExists(const std::u16string& path);
+
+// Whether two existing files are one. Letter case and short names make several paths to a file.
+bool IsSameFile(const std::u16string& path, const std::u16string& other);
+
+void DeleteFile(const std::u16string& path);
+
+// Copies the source over the target's start, and deletes it once the target is on the disk.
+void MoveFile(const std::u16string& source, const std::u16string& target);
+
+}  // namespace EfiLoader

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "loader/efi/action.h"
+
+namespace EfiLoader {
+
+// What one key of the menu does.
+struct Entry {
+  Common::Error Init(const xml_node& element);
+
+  uint32_t key = 0;
+  std::u16string text;          // not shown when empty
+  std::u16string confirmation;  // a yes/no question before the action, unless empty
+  bool is_default = false;      // taken when the time-out passes, without the question
+  boost::shared_ptr<Action> action;
+};
+
+// Lets a person choose by a single key what the loader does, or takes the default entry after a
+// delay.
+class Menu : public Action {
+ public:
+  using Action::Action;
+  Common::Error Init() override;
+  Common::Error Execute() override;
+
+ private:
+  static constexpr uint32_t kNoDelay = 0xFFFFFFFF;
+
+  uint32_t delay_ = kNoDelay;  // in seconds
+  std::u16string topic_;
+  std::map<uint32_t, Entry> entries_;  // by key code, which is the order on the screen
+  const Entry* default_entry_ = nullptr;
+};
+
+}  // namespace EfiLoader
