@@ -1,3 +1,4 @@
+#include "core/file/binary_xml.h"
 #include "core/file/file.h"
 #include "core/file/xml.h"
 #include "core/file/xml_lexer.h"
@@ -63,7 +64,13 @@ bool ParseDocument(xml_document& document, xml_lexer& lexer) {
 bool xml_document::Load(i_file& stream, uint32_t& line, uint32_t& column) {
   root.reset();
   xml_lexer lexer(stream);
-  const bool complete = ParseDocument(*this, lexer);
+  bool complete;
+  if (lexer.token == xml_lexer::kBinaryMagic) {
+    binary_reader builder(*this);
+    complete = ReadBinaryXml(builder, stream);
+  } else {
+    complete = ParseDocument(*this, lexer);
+  }
   line = lexer.line;
   column = lexer.column + 1;
   return complete && !stream.HasError();

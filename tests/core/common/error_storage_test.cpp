@@ -108,6 +108,14 @@ TEST(ErrorStorage, CopyTellsTheSame) {
   EXPECT_EQ(Read("\x01").Record(), nullptr);
 }
 
+TEST(ErrorStorage, CopyWithoutMemoryIsStillAFailure) {
+  Common::ErrorKind kind = Common::NoMessageKind;
+  kind.GetMessage = [](std::u16string&, const Common::ErrorRecord*) { throw std::bad_alloc(); };
+  const Error error(Common::NewErrorRecord(kind, {}, 0x40001, sizeof(Common::ErrorRecord)));
+  EXPECT_TRUE(SerializeErrorChain(error).empty());
+  EXPECT_EQ(error.DeepCopy().Code(), 0xFFF2u);
+}
+
 TEST(ErrorStorage, MemoryOfTheCallerTakesWhatFits) {
   const std::string whole = Stored(MakeChain());
   for (const size_t capacity : {size_t{0}, size_t{100}, whole.size()}) {

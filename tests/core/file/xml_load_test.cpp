@@ -1,50 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <cstdio>
-#include <fstream>
 #include <random>
 
-#include "core/common/text.h"
 #include "core/file/memory_file.h"
 #include "core/file/xml.h"
+#include "tests/core/file/canonical_xml.h"
+#include "tests/simulated/command.h"
 
 namespace {
-
-std::string Escape(const std::u16string& text, bool in_attribute) {
-  std::string utf8, escaped;
-  Common::Utf16ToUtf8(utf8, text.data(), uint32_t(text.size()));
-  for (const char c : utf8) {
-    if (c == '&') {
-      escaped += "&amp;";
-    } else if (c == '<') {
-      escaped += "&lt;";
-    } else if (c == '>' && !in_attribute) {
-      escaped += "&gt;";
-    } else if (c == '"' && in_attribute) {
-      escaped += "&quot;";
-    } else if (c == '\r' || (in_attribute && (c == '\t' || c == '\n'))) {
-      escaped += c == '\r' ? "&#xD;" : c == '\t' ? "&#x9;" : "&#xA;";
-    } else {
-      escaped += c;
-    }
-  }
-  return escaped;
-}
-
-// The tree in the canonical form that `xmllint --c14n` prints.
-std::string Canonical(const xml_node& element) {
-  std::string out = "<" + element.name;
-  for (const auto& [name, value] : element.attributes) {
-    out += " " + name + "=\"" + Escape(value, true) + "\"";
-  }
-  out += ">" + Escape(element.texts.at(0), false);
-  EXPECT_EQ(element.texts.size(), element.children.size() + 1);
-  for (size_t i = 0; i < element.children.size(); ++i) {
-    EXPECT_EQ(element.children[i]->parent, &element);
-    out += Canonical(*element.children[i]) + Escape(element.texts.at(i + 1), false);
-  }
-  return out + "</" + element.name + ">";
-}
 
 struct Outcome {
   bool loaded;
@@ -59,20 +22,6 @@ Outcome Load(const std::string& text) {
   outcome.loaded = document.Load(stream, outcome.line, outcome.column);
   if (document.root) outcome.tree = Canonical(*document.root);
   return outcome;
-}
-
-// What the command prints on the text, and whether it accepts it.
-std::pair<bool, std::string> Xmllint(const char* options, const std::string& text) {
-  const std::string path = testing::TempDir() + "xmllint-input.xml";
-  std::ofstream(path, std::ios::binary) << text;
-  FILE* pipe =
-      popen(("xmllint " + std::string(options) + " " + path + " 2>/dev/null").c_str(), "r");
-  std::string output;
-  for (int c; (c = fgetc(pipe)) != EOF;) output += char(c);
-  const int status = pclose(pipe);
-  std::remove(path.c_str());
-  EXPECT_NE(WEXITSTATUS(status), 127) << "xmllint (package libxml2-utils) is missing";
-  return {status == 0, output};
 }
 
 std::string Nested(int levels) {
@@ -152,7 +101,8 @@ TEST(XmlLoad, JudgesDocumentsAsXmllintDoesButForKnownDifferences) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.text.substr(0, 80));
     EXPECT_EQ(Load(c.text).loaded, c.ours);
-    EXPECT_EQ(Xmllint("--noout", c.text).first, c.theirs);
+    EXPECT_EQ(Simulated::RunCommand("xmllint --noout in 2>&-; echo $?", c.text),
+              c.theirs ? "0\n" : "1\n");
   }
 }
 
@@ -166,7 +116,7 @@ TEST(XmlLoad, ReadsTheContentThatXmllintReads) {
   text += "</menu>";
   const Outcome outcome = Load(text);
   EXPECT_TRUE(outcome.loaded);
-  EXPECT_TRUE(outcome.tree == Xmllint("--nonet --c14n", text).second);
+  EXPECT_TRUE(outcome.tree == Simulated::RunCommand("xmllint --nonet --c14n in 2>&-", text));
 }
 
 TEST(XmlLoad, NormalisesWhiteSpaceUnlessToldToPreserveIt) {
