@@ -140,6 +140,34 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
   }
 }
 
+void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
+                                 uint64_t chunk_base) {
+  auto* bytes = static_cast<uint8_t*>(to);
+  const uint64_t base = chunk_base * BlockSize();
+  const uint64_t chunk_bytes = chunk_size * BlockSize();
+  if (offset < base) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  while (count) {
+    const uint64_t in_chunk = (offset - base) % chunk_bytes;
+    // Whole blocks, up to the end or to a last chunk that is needed in part anyway.
+    uint64_t moved = 0;
+    if (offset % BlockSize() == 0) {
+      moved =
+          count % BlockSize() ? (in_chunk + count) / chunk_bytes * chunk_bytes : in_chunk + count;
+      moved -= std::min(moved, in_chunk);
+    }
+    if (moved) {
+      ReadNoCache(bytes, offset / BlockSize(), moved / BlockSize(), chunk_size, chunk_base);
+    } else {
+      const BufferRef chunk = GetBuffer((offset - in_chunk) / BlockSize(), chunk_size);
+      moved = std::min(count, chunk_bytes - in_chunk);
+      memcpy(bytes, chunk.Data() + in_chunk, moved);
+    }
+    bytes += moved;
+    offset += moved;
+    count -= moved;
+  }
+}
+
 void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckRange(block, count);

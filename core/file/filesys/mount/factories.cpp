@@ -75,3 +75,48 @@ constexpr FileSystemFactory FileSystemFactoryTable[] = {
     {CreateHFSPlusDriver, 0x0181}, {CreateNTFSDriver, 0x0401},
     {CreateReFSDriver, 0x1801},    {CreateXFSDriver, 0x0201},
 };
+
+namespace {
+
+// Mounts the volume and opens its root, which alone holds the driver from then on. A disk that
+// is given away goes to the driver as soon as there is one.
+std::unique_ptr<rio_dir> Mount(const FileSystemFactory& factory, const VolumeSource& source,
+                               std::unique_ptr<Fdisk::SimpleDisk>* disk = nullptr) {
+  const AllocationGuard guard;
+  try {
+    const FileSystemDriverRef driver = factory.create(source);
+    if (!driver) return nullptr;
+    if (disk) driver->OwnDisk(std::move(*disk));
+    return driver->OpenRootDirectory();
+  } catch (...) {
+    CaughtError();
+    return nullptr;
+  }
+}
+
+VolumeSource WholeDisk(Fdisk::SimpleDisk* disk) {
+  return {.disk = disk, .start = 0, .size = disk->GetLastBlock() + 1};
+}
+
+}  // namespace
+
+std::unique_ptr<rio_dir> FileSystemFactory::OpenFileSystemRoot(
+    std::unique_ptr<Fdisk::SimpleDisk>& disk) const {
+  if (!disk) return nullptr;
+  return Mount(*this, WholeDisk(disk.get()), &disk);
+}
+
+std::unique_ptr<rio_dir> FileSystemFactory::OpenFilteredFileSystemRoot(Fdisk::SimpleDisk* disk,
+                                                                       const uint8_t* filter,
+                                                                       uint32_t filter_size) const {
+  VolumeSource source = WholeDisk(disk);
+  source.filter = filter;
+  source.filter_size = filter_size;
+  return Mount(*this, source);
+}
+
+std::unique_ptr<rio_dir> FileSystemFactory::OpenFileSystemRootInRange(Fdisk::SimpleDisk* disk,
+                                                                      uint64_t start,
+                                                                      uint64_t size) const {
+  return Mount(*this, {.disk = disk, .start = start, .size = size});
+}

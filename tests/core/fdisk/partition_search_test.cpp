@@ -1,0 +1,118 @@
+#include "core/fdisk/partition_search.h"
+
+#include <gtest/gtest.h>
+
+#include "core/common/error_record.h"
+#include "core/fdisk/block_device.h"
+#include "tests/simulated/block_io.h"
+#include "tests/simulated/firmware.h"
+
+namespace {
+
+using Simulated::BlockIoDisk;
+using Simulated::DevicePath;
+
+constexpr efi::Guid kData{
+    0x11223344, 0x5566, 0x7788, {0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF, 0}};
+constexpr efi::Guid kOther{1, 2, 3, {4}};
+
+struct Partitions : testing::Test {
+  efi::Handle Add(DevicePath& path, BlockIoDisk* disk = nullptr) {
+    const efi::Handle handle = firmware.Install(efi::kDevicePathGuid, path.Get());
+    if (disk) firmware.Install(efi::kBlockIoGuid, disk, handle);
+    return handle;
+  }
+
+  Simulated::Firmware firmware;
+  BlockIoDisk whole{std::string(16 * 512, 'w')};
+  BlockIoDisk data{std::string(8 * 512, 'd')};
+  std::unique_ptr<Fdisk::SimpleDisk> disk;
+};
+
+TEST_F(Partitions, AreFoundByGuid) {
+  DevicePath console = DevicePath().Sata(7);
+  DevicePath sata = DevicePath().Sata(0);
+  DevicePath other = DevicePath().Sata(0).HardDrive(1, kOther);
+  DevicePath wanted = DevicePath().Sata(0).HardDrive(2, kData);
+  // The same bytes as the signature of an old partition table, and a path that never ends.
+  std::string mbr = wanted.Bytes();
+  mbr[mbr.size() - 5] = efi::kSignatureTypeMbr;
+  std::string endless = wanted.Bytes();
+  endless[2] = 0;
+  Add(console);
+  firmware.Install(efi::kDevicePathGuid, mbr.data());
+  firmware.Install(efi::kDevicePathGuid, endless.data());
+  Add(sata, &whole);
+  Add(other, &whole);
+  Add(wanted, &data);
+
+  uint32_t count = 0;
+  EXPECT_EQ(SbGetVolumeCnt(count).Code(), 0u);
+  EXPECT_EQ(count, 4u) << "the old partition, the disk and two partitions";
+  ASSERT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0u);
+  EXPECT_EQ(disk->GetLastBlock(), 7u);
+  char block[512];
+  EXPECT_EQ(disk->IoOp(Fdisk::kRead, 7, block, 1).Code(), 0u);
+  EXPECT_EQ(block[0], 'd');
+
+  EXPECT_EQ(OpenVolumeByGuid({}, disk).Code(), 0x10D00Eu);
+  EXPECT_EQ(SbOpenVolume(5, disk).Code(), 0x10D01Fu);
+  const Common::Error error = SbOpenVolume(1, disk);  // it has no block protocol
+  EXPECT_EQ(error.Code(), 0x10D020u);
+  EXPECT_EQ(error.Inner().Code(), 0x10D003u);
+  EXPECT_FALSE(disk);
+}
+
+TEST_F(Partitions, NeedAnEnumeration) {
+  const Common::Error error = OpenVolumeByGuid(kData, disk);
+  EXPECT_EQ(error.Code(), 0x10D023u);
+  EXPECT_EQ(error.Inner().Code(), 0x10D00Eu);
+}
+
+struct BlockDevices : Partitions {
+  std::unique_ptr<Fdisk::BlockDevice> Open(BlockIoDisk& medium) {
+    const efi::Handle handle = firmware.Install(efi::kBlockIoGuid, &medium);
+    return std::make_unique<Fdisk::BlockDevice>(handle, error);
+  }
+  Common::Error error;
+  char block[512] = {};
+};
+
+TEST_F(BlockDevices, MoveNothingThatDoesNotFit) {
+  const auto device = Open(data);
+  Simulated::Calls<&efi::BlockIo::WriteBlocks> writes(data);
+  for (const uint64_t count : {uint64_t(1) << 23, uint64_t(1) << 32, UINT64_MAX}) {
+    EXPECT_EQ(device->IoOp(Fdisk::kWrite, 0, block, count).Code(), 0x10D004u);
+  }
+  EXPECT_EQ(writes.made.size(), 0u);
+}
+
+TEST_F(BlockDevices, StandForOneMedium) {
+  const auto device = Open(data);
+  EXPECT_EQ(device->IoOp(Fdisk::kWrite, 0, block, 1).Code(), 0u);
+  data.media.MediaId = 2;
+  data.bytes.assign(8 * 512, 'n');
+  EXPECT_EQ(device->IoOp(Fdisk::kWrite, 0, block, 1).Code(), 0x10D00Du);
+  EXPECT_EQ(data.bytes, std::string(8 * 512, 'n'));
+}
+
+TEST_F(BlockDevices, NeedAMedium) {
+  data.media.BlockSize = 0;
+  Open(data);
+  EXPECT_EQ(error.Code(), 0x10D00Cu);
+  EXPECT_EQ(error.Record()->location.line, 372u);
+}
+
+TEST_F(BlockDevices, AnswerByOperation) {
+  const auto device = Open(data);
+  EXPECT_EQ(device->IoOp(Fdisk::kFlush, 99, nullptr, 0).Code(), 0u);
+  EXPECT_EQ(device->IoOp(5, 0, nullptr, 0).Code(), 0u);
+  for (const uint32_t operation : {0u, 1u, 7u, UINT32_MAX}) {
+    EXPECT_EQ(device->IoOp(operation, 0, nullptr, 0).Code(), 0x10D01Eu);
+  }
+  EXPECT_EQ(device->IoOp(Fdisk::kRead, 8, block, 1).Code(), 0x10D002u);
+  EXPECT_EQ(device->GetPlatformHandle().Code(), 0x100401u);
+  EXPECT_EQ(device->GetGeometry().last_cylinder, 0u);
+}
+
+}  // namespace

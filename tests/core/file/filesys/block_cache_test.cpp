@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/common/error_record.h"
+#include "tests/simulated/disk.h"
+#include "tests/simulated/small_driver.h"
+
+namespace {
+
+using Simulated::MemoryDisk;
+using Request = Simulated::Disk::Request;
+using Driver = Simulated::SmallDriver<FileSystemDriverPosix>;
+using BufferRef = FileSystemBufferHolder::BufferRef;
+
+constexpr uint64_t kMiB = 1 << 20;
+
+// Each block is filled with the low byte of its number.
+std::string Pattern(uint64_t blocks, uint32_t block_size = 512) {
+  std::string bytes;
+  for (uint64_t i = 0; i < blocks; ++i) bytes.append(block_size, char(i));
+  return bytes;
+}
+
+template <class Operation>
+Common::Error Failure(Operation&& operation) {
+  try {
+    operation();
+  } catch (const Common::Error& error) {
+    return error;
+  }
+  return Common::NoError;
+}
+
+// A volume of 40 blocks in the middle of a disk of 100.
+struct BlockCache : testing::Test {
+  MemoryDisk disk{Pattern(100)};
+  Driver driver{&disk, 30, 40, {}};
+};
+
+TEST_F(BlockCache, KeepsOneCopyOfARun) {
+  BufferRef first = driver.GetBuffer(5, 2);
+  EXPECT_EQ(first.Data()[0], 35);
+  EXPECT_EQ(first.Data()[512], 36);
+  EXPECT_EQ(std::string(first.Data() + 1024, first.Data() + 1040), std::string(16, '\0'));
+  EXPECT_EQ(driver.GetBuffer(5, 2).Data(), first.Data());
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kRead, 35, 2}}));
+
+  driver.DiscardBuffer(5);  // in use
+  EXPECT_TRUE(driver.FindBuffer(5));
+  first.Release();
+  driver.DiscardBuffer(5);
+  EXPECT_FALSE(driver.FindBuffer(5));
+}
+
+TEST_F(BlockCache, StaysInsideTheVolume) {
+  alignas(512) char memory[1024];
+  const BufferRef cached = driver.GetBuffer(8, 2);
+  disk.requests.clear();
+  const std::pair<uint64_t, uint64_t> ranges[] = {{40, 0}, {40, 1},         {39, 2},
+                                                  {0, 41}, {1, UINT64_MAX}, {UINT64_MAX, 2}};
+  for (const auto& [block, count] : ranges) {
+    EXPECT_EQ(Failure([&] { driver.GetBuffer(block, count); }).Code(), 0x4000Du);
+    if (!count) continue;
+    EXPECT_EQ(Failure([&] { driver.ReadNoCache(memory, block, count, 1, 0); }).Code(), 0x4000Du);
+    EXPECT_EQ(Failure([&] { driver.WriteNoCache(memory, block, count); }).Code(), 0x4000Du);
+  }
+  EXPECT_EQ(Failure([&] { driver.GetBuffer(8, 1); }).Record()->location.line, 417u);
+  EXPECT_EQ(disk.requests.size(), 0u);
+  EXPECT_EQ(driver.GetBuffer(39, 1).Data()[0], 69);
+}
+
+TEST_F(BlockCache, RefusesWhatNoMemoryHolds) {
+  Driver huge(&disk, 0, uint64_t(1) << 60, {});
+  for (const uint64_t count : {uint64_t(0x7FFFFF), uint64_t(0x800000), uint64_t(1) << 56}) {
+    EXPECT_EQ(Failure([&] { huge.GetBuffer(0, count); }).Code(), 0x40006u);
+  }
+  EXPECT_EQ(disk.requests.size(), 0u);
+}
+
+TEST_F(BlockCache, TellsWhatTheDiskSaid) {
+  disk.Fail(1);
+  const Common::Error error = Failure([&] { driver.GetBuffer(5, 2); });
+  EXPECT_EQ(error.Code(), 0x40001u);
+  EXPECT_EQ(error.Inner().Code(), 0x10D007u);
+  EXPECT_FALSE(driver.FindBuffer(5));
+}
+
+TEST_F(BlockCache, TestsWritingBeforeTheFirstChange) {
+  disk.write_protected = true;
+  BufferRef buffer = driver.GetBuffer(3, 2, true);
+  memset(buffer.Data(), 'x', 1024);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    const Common::Error error = Failure([&] { buffer.PrepareToWrite(); });
+    EXPECT_EQ(error.Code(), 0x4000Cu);
+    EXPECT_EQ(error.Inner().Code(), 0x10D008u);
+  }
+  disk.write_protected = false;
+  buffer.PrepareToWrite();
+  EXPECT_EQ(disk.bytes, Pattern(100)) << "only what lay there may be written";
+
+  disk.requests.clear();
+  driver.GetBuffer(9, 1).PrepareToWrite();
+  EXPECT_EQ(disk.requests.size(), 1u) << "one test for a volume";
+}
+
+TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
+  for (const uint64_t block : {3, 5, 7}) {
+    BufferRef buffer = driver.GetBuffer(block, 1);
+    buffer.PrepareToWrite();
+    buffer.Data()[0] = 'x';
+    buffer.MarkDirty();
+  }
+  disk.Fail(2);
+  const Common::Error error = Failure([&] { driver.Flush(); });
+  EXPECT_EQ(error.Code(), 0x40003u);
+  EXPECT_EQ(error.Inner().Code(), 0x10D007u);
+  EXPECT_EQ(disk.bytes[33 * 512], 'x');
+  EXPECT_EQ(disk.bytes[35 * 512], 35);
+  EXPECT_EQ(disk.bytes[37 * 512], 'x') << "a failure must not stop the others";
+  disk.requests.clear();
+  driver.Flush();
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kWrite, 35, 1}}));
+  EXPECT_EQ(disk.bytes[35 * 512], 'x');
+}
+
+TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
+  MemoryDisk disk(std::string(32 * kMiB, 'a'), 4096);
+  Driver driver(&disk, 0, 8192, {});
+  const auto load = [&](uint64_t mib) { return driver.GetBuffer(mib * 256, 256); };
+  const BufferRef used = load(0);
+  for (uint64_t i = 1; i < 17; ++i) load(i);
+  EXPECT_TRUE(driver.FindBuffer(0)) << "in use";
+  EXPECT_FALSE(driver.FindBuffer(256)) << "the oldest";
+  EXPECT_TRUE(driver.FindBuffer(16 * 256));
+
+  // A dirty one is written before it goes.
+  BufferRef dirty = load(20);
+  dirty.PrepareToWrite();
+  dirty.Data()[0] = 'x';
+  dirty.MarkDirty();
+  dirty.Release();
+  for (uint64_t i = 1; i < 17; ++i) load(i);
+  EXPECT_FALSE(driver.FindBuffer(20 * 256));
+  EXPECT_EQ(disk.bytes[20 * kMiB], 'x');
+}
+
+TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
+  MemoryDisk disk(std::string(40 * kMiB, 'a'), 4096);
+  Driver driver(&disk, 0, 10240, {});
+  driver.GetBuffer(0, 1).PrepareToWrite();
+  disk.write_protected = true;
+  for (uint64_t i = 0; i < 20; ++i) {
+    BufferRef buffer = driver.GetBuffer(1 + i * 256, 256);
+    buffer.Data()[0] = 'x';
+    buffer.MarkDirty();
+  }
+  disk.write_protected = false;
+  driver.Flush();
+  for (uint64_t i = 0; i < 20; ++i) EXPECT_EQ(disk.bytes[i * kMiB + 4096], 'x');
+}
+
+TEST_F(BlockCache, ReadsAroundCachedRuns) {
+  alignas(512) char memory[10 * 512];
+  driver.GetBuffer(14, 1).Data()[0] = 'c';
+  disk.requests.clear();
+  driver.ReadNoCache(memory, 10, 10, 1, 0);
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kRead, 40, 4}, {Fdisk::kRead, 45, 5}}));
+  std::string expected = Pattern(50).substr(40 * 512);
+  expected[4 * 512] = 'c';
+  EXPECT_EQ(std::string(memory, sizeof(memory)), expected);
+}
+
+TEST_F(BlockCache, SaysWhyAWriteFailed) {
+  char memory[512] = {};
+  disk.write_protected = true;
+  EXPECT_EQ(Failure([&] { driver.WriteNoCache(memory, 1, 1); }).Code(), 0x4000Cu);
+  disk.write_protected = false;
+  disk.Fail(1);
+  EXPECT_EQ(Failure([&] { driver.WriteNoCache(memory, 1, 1); }).Code(), 0x40003u);
+}
+
+// Every road to the blocks, in any order and alignment, shows one and the same volume.
+TEST(BlockRoads, AgreeOnEveryByte) {
+  constexpr uint64_t kBlocks = 64;
+  constexpr uint32_t kBlockSize = 512;
+  constexpr uint64_t kChunk = 4;
+  constexpr uint64_t kBase = 3;  // chunks start here
+  MemoryDisk disk(Pattern(kBlocks + 20), kBlockSize);
+  const std::string around = disk.bytes.substr(0, 10 * kBlockSize);
+  std::string model = disk.bytes.substr(10 * kBlockSize, kBlocks * kBlockSize);
+  Driver driver(&disk, 10, kBlocks, {});
+
+  std::mt19937 random(1);
+  const auto below = [&](uint64_t limit) { return random() % limit; };
+  const uint64_t last_chunk = (kBlocks - kBase) / kChunk;
+  alignas(512) static char memory[kBlocks * kBlockSize + 512];
+  for (int step = 0; step < 5000; ++step) {
+    char* data = memory + (below(2) ? 0 : below(512));
+    const uint64_t first = kBase + below(last_chunk * kChunk);
+    const uint64_t count = 1 + below(kBase + last_chunk * kChunk - first);
+    const uint64_t offset = first * kBlockSize;
+    const uint64_t size = count * kBlockSize;
+    switch (below(5)) {
+      case 0: {
+        driver.ReadNoCache(data, first, count, kChunk, kBase);
+        ASSERT_EQ(memcmp(data, &model[offset], size), 0) << step;
+        break;
+      }
+      case 1: {
+        const uint64_t skipped = below(size);
+        const uint64_t part = 1 + below(size - skipped);
+        memset(data, 0, size);
+        driver.ReadBytes(data, offset + skipped, part, kChunk, kBase);
+        ASSERT_EQ(memcmp(data, &model[offset + skipped], part), 0) << step;
+        break;
+      }
+      case 2: {
+        for (uint64_t i = 0; i < size; ++i) data[i] = model[offset + i] = char(random());
+        driver.WriteNoCache(data, first, count);
+        break;
+      }
+      case 3: {
+        const uint64_t chunk = kBase + below(last_chunk) * kChunk;
+        BufferRef buffer = driver.GetBuffer(chunk, kChunk);
+        ASSERT_EQ(memcmp(buffer.Data(), &model[chunk * kBlockSize], buffer.Size()), 0) << step;
+        buffer.PrepareToWrite();
+        const uint64_t at = below(buffer.Size());
+        buffer.Data()[at] = model[chunk * kBlockSize + at] = char(random());
+        buffer.MarkDirty();
+        break;
+      }
+      case 4: {
+        driver.Flush();
+        ASSERT_EQ(disk.bytes.substr(10 * kBlockSize, model.size()), model) << step;
+        if (below(2)) driver.DiscardAllBuffers();
+        break;
+      }
+    }
+  }
+  EXPECT_EQ(disk.bytes.substr(0, 10 * kBlockSize), around);
+}
+
+}  // namespace

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "core/fdisk/disk.h"
+
+namespace Simulated {
+
+// A disk below a file-system driver, which records what it's asked for and can misbehave.
+class Disk : public Fdisk::SimpleDisk {
+ public:
+  struct Request {
+    uint32_t operation;
+    uint64_t first_block;
+    uint64_t block_count;
+
+    friend bool operator==(const Request&, const Request&) = default;
+  };
+  std::vector<Request> requests;  // flushes too
+  uint64_t bytes_moved = 0;
+
+  bool write_protected = false;
+  // The nth request from here on (the next is 1) fails with a device error. A torn one has moved
+  // the first half of its blocks by then.
+  void Fail(size_t nth) { failures_[requests.size() + nth] = false; }
+  void Tear(size_t nth) { failures_[requests.size() + nth] = true; }
+
+  Common::Error IoOp(uint32_t operation, uint64_t first_block, void* buffer, uint64_t block_count,
+                     uint32_t extra = 0) override;
+
+ protected:
+  virtual void Read(uint64_t offset, void* to, size_t count) = 0;
+  virtual void Write(uint64_t offset, const void* from, size_t count) = 0;
+
+ private:
+  std::map<size_t, bool> failures_;
+};
+
+class MemoryDisk : public Disk {
+ public:
+  explicit MemoryDisk(std::string contents, uint32_t block_size = 512);
+
+  std::string bytes;
+
+ private:
+  void Read(uint64_t offset, void* to, size_t count) override;
+  void Write(uint64_t offset, const void* from, size_t count) override;
+};
+
+// An image file of any size; throws when it can't be opened. Writes reach the file.
+class ImageDisk : public Disk {
+ public:
+  explicit ImageDisk(const std::string& path, uint32_t block_size = 512);
+  ~ImageDisk() override;
+
+ private:
+  void Read(uint64_t offset, void* to, size_t count) override;
+  void Write(uint64_t offset, const void* from, size_t count) override;
+
+  int file_;
+};
+
+}  // namespace Simulated

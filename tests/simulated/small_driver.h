@@ -1,0 +1,213 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/framework/posix.h"
+#include "core/file/filesys/framework/windows.h"
+
+namespace Simulated {
+
+inline constexpr Common::SourceFile kSmallDriver{0x4000, "tests/simulated/small_driver"};
+
+// The tree of a volume for SmallDriver. An entry's id is its place in the list, from 1 on.
+struct SmallTree {
+  struct Run {
+    uint64_t first_block;
+    uint64_t block_count;
+  };
+  struct Entry {
+    std::u16string name;
+    uint64_t directory;  // 0 is the root
+    uint32_t type;
+    uint64_t size = 0;
+    std::vector<Run> runs = {};
+  };
+  std::vector<Entry> entries;
+};
+
+// About the least that a file-system driver does: the tree stands in a table, and the files' data
+// lie on the disk in chunks of four blocks. Style is FileSystemDriverPosix or -Windows.
+template <class Style>
+class SmallDriver : public Style {
+ public:
+  SmallDriver(Fdisk::SimpleDisk* disk, uint64_t start, uint64_t size, SmallTree tree)
+      : Style(disk, start, size, 77), tree_(std::move(tree)) {}
+  ~SmallDriver() override {
+    this->ClearDirectoryCache();
+    this->Run([&] { this->Flush(); });
+  }
+
+  std::unique_ptr<FileSystemDriver::DirectoryObject> OpenDirById(uint64_t id) override {
+    ++directories_opened;
+    return std::make_unique<Directory>(*this, id);
+  }
+  uint64_t GetRootId() override { return 500; }
+  const char* FSType() override { return "Small"; }
+  void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) override {
+    *total = this->VolumeSize() * this->BlockSize();
+    *free = *available = 0;
+  }
+  void GetVolumeLabel(char16_t* buffer, uint32_t units) override {
+    buffer[std::u16string_view(u"SMALL").copy(buffer, units - 1)] = 0;
+  }
+  int CompareNames(const file_identifier& a, const file_identifier& b) override {
+    return std::u16string_view(a.Name()).compare(b.Name());
+  }
+
+  int directories_opened = 0;
+  int lookups = 0;  // of names in directories
+  int file_flushes = 0;
+
+ private:
+  class File;
+
+  class Iterator : public FileSystemDriver::IteratorObject {
+   public:
+    Iterator(const SmallTree& tree, size_t at) : tree_(tree), at_(at) {}
+
+    size_t Id() const { return at_ + 1; }
+    bool Next() override {
+      const uint64_t directory = Entry().directory;
+      while (++at_ < tree_.entries.size()) {
+        if (Entry().directory == directory) return true;
+      }
+      return false;
+    }
+    std::unique_ptr<file_identifier> GetIdentifier() override {
+      return std::make_unique<the_identifier>(FileName(), &at_, sizeof(at_));
+    }
+    const char16_t* FileName() override { return Entry().name.c_str(); }
+    uint64_t Size() override { return Entry().size; }
+    uint64_t SizeOnDisk() override { return Entry().size; }
+    uint32_t FileType() override { return Entry().type; }
+    int64_t ModificationTime() override { return -1; }
+    int64_t CreationTime() override { return 0; }
+    int64_t AccessTime() override { return 0; }
+    bool IsHidden() override { return false; }
+    uint64_t InodeId() override { return Id(); }
+    uint64_t StartSector() override { return Entry().runs.at(0).first_block; }
+
+   private:
+    const SmallTree::Entry& Entry() const { return tree_.entries[at_]; }
+
+    const SmallTree& tree_;
+    size_t at_;
+  };
+
+  class Directory : public FileSystemDriver::DirectoryObject {
+   public:
+    Directory(SmallDriver& driver, uint64_t id) : DirectoryObject(driver, id), driver_(driver) {}
+
+    std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override {
+      for (size_t i = 0; i < Entries().size(); ++i) {
+        if (Entries()[i].directory == Id()) return std::make_unique<Iterator>(driver_.tree_, i);
+      }
+      return nullptr;
+    }
+    std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
+        const std::u16string& name) override {
+      return std::make_unique<Iterator>(driver_.tree_, Find(name) - 1);
+    }
+    std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
+        const file_identifier& id) override {
+      return GetIterator(id.Name());
+    }
+    uint64_t FindSubdir(const std::u16string& name) override {
+      const uint64_t id = Find(name);
+      if (Entries()[id - 1].type < kDirectory) Raise(Common::kOpenFailed);
+      return id;
+    }
+    FileSystemDriver::FileObject* Open(const std::u16string& name) override {
+      return OpenById(Find(name));
+    }
+    FileSystemDriver::FileObject* Open(FileSystemDriver::IteratorObject* entry) override {
+      return OpenById(static_cast<Iterator*>(entry)->Id());
+    }
+    FileSystemDriver::FileObject* Open(const file_identifier& id) override {
+      return Open(id.Name());
+    }
+
+   private:
+    [[noreturn]] static void Raise(const Common::Failure& failure) {
+      throw Common::Error(kSmallDriver.At(), failure);
+    }
+    const std::vector<SmallTree::Entry>& Entries() const { return driver_.tree_.entries; }
+    uint64_t Find(const std::u16string& name) {
+      ++driver_.lookups;
+      for (size_t i = 0; i < Entries().size(); ++i) {
+        if (Entries()[i].directory == Id() && Entries()[i].name == name) return i + 1;
+      }
+      Raise(Common::kFileNotFound);
+    }
+    FileSystemDriver::FileObject* OpenById(uint64_t id) {
+      if (Entries()[id - 1].type >= kDirectory) Raise(Common::kOpenFailed);
+      File*& file = driver_.open_files_[id];
+      if (!file) file = new File(driver_, id);
+      return file;
+    }
+
+    SmallDriver& driver_;
+  };
+
+  class File : public FileSystemDriver::FileObject {
+   public:
+    File(SmallDriver& driver, uint64_t id)
+        : driver_(driver), id_(id), entry_(driver.tree_.entries[id - 1]) {}
+    ~File() override { driver_.open_files_.erase(id_); }
+
+    uint64_t Size() override { return entry_.size; }
+    void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override {
+      uint64_t block = offset / driver_.BlockSize();
+      for (const SmallTree::Run& run : entry_.runs) {
+        if (block < run.block_count) {
+          *first_block = run.first_block + block;
+          *block_count = run.block_count - block;
+          return;
+        }
+        block -= run.block_count;
+      }
+      throw Common::Error(kSmallDriver.At(), Common::kEndOfFile);
+    }
+    void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override {
+      const uint64_t wanted =
+          offset < entry_.size ? std::min<uint64_t>(count, entry_.size - offset) : 0;
+      while (*done < wanted) {
+        const uint64_t position = offset + *done;
+        uint64_t block, blocks;
+        GetPhysLocation(position, &block, &blocks);
+        const uint64_t in_block = position % driver_.BlockSize();
+        const uint64_t size =
+            std::min<uint64_t>(wanted - *done, blocks * driver_.BlockSize() - in_block);
+        driver_.ReadBytes(static_cast<char*>(buffer) + *done,
+                          block * driver_.BlockSize() + in_block, size, 4, 0);
+        *done += uint32_t(size);
+      }
+    }
+    // Within one block.
+    void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override {
+      if (offset + count > entry_.size) throw Common::Error(kSmallDriver.At(), Common::kDiskFull);
+      uint64_t block, blocks;
+      GetPhysLocation(offset, &block, &blocks);
+      FileSystemBufferHolder::BufferRef chunk = driver_.GetBuffer(block / 4 * 4, 4);
+      chunk.PrepareToWrite();
+      memcpy(chunk.Data() + block % 4 * driver_.BlockSize() + offset % driver_.BlockSize(), buffer,
+             count);
+      chunk.MarkDirty();
+      *done = count;
+    }
+    void Flush() override { ++driver_.file_flushes; }
+
+   private:
+    SmallDriver& driver_;
+    const uint64_t id_;
+    const SmallTree::Entry& entry_;
+  };
+
+  SmallTree tree_;
+  std::map<uint64_t, File*> open_files_;
+};
+
+}  // namespace Simulated

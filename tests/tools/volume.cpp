@@ -1,0 +1,232 @@
+// Shows what the file-system drivers make of a volume, so that it can be compared with what a real
+// tool says, or looked into by a person.
+
+#include <openssl/evp.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "core/common/error_text.h"
+#include "core/common/file_errors.h"
+#include "core/common/text.h"
+#include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/mount/factories.h"
+#include "tests/simulated/disk.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x7C1D5A9E3B20F684, "tests/tools/volume"};
+
+constexpr char kUsage[] =
+    "volume info IMAGE[@OFFSET]          type, label, size and free space\n"
+    "volume list IMAGE[@OFFSET] [PATH]   every entry below PATH: type, size, seconds and path\n"
+    "volume sums IMAGE[@OFFSET] [PATH]   every plain file below PATH, as sha256sum prints it\n"
+    "volume read IMAGE[@OFFSET] PATH     the file's bytes\n"
+    "  --sector N                        the disk's block size, 512 unless given\n"
+    "  --count                           at the end, the requests and bytes that the disk served\n";
+
+std::string ToUtf8(const char16_t* text) {
+  std::string result;
+  Common::Utf16ToUtf8(result, text ? text : u"");
+  return result;
+}
+
+void Check(file_object& object) {
+  if (object.HasError()) throw object.TakeError();
+}
+
+template <class Object>
+std::unique_ptr<Object> Opened(Object* object, file_object& parent) {
+  if (!object) throw parent.TakeError();
+  return std::unique_ptr<Object>(object);
+}
+
+// Letters as in find's %y.
+char TypeLetter(uint32_t type) {
+  switch (type) {
+    case kCharacterDevice:
+      return 'c';
+    case kBlockDevice:
+      return 'b';
+    case kFifo:
+      return 'p';
+    case kSocket:
+      return 's';
+    case kSymbolicLink:
+    case kMountPoint:
+    case kDirectoryLink:
+      return 'l';
+    default:
+      return type >= kDirectory ? 'd' : 'f';
+  }
+}
+
+using Visit = std::function<void(const std::string& path, i_dir& directory, i_dir::iterator&)>;
+
+// Visits every entry below the directory, whose own path is `path`, with "/" behind it.
+void Walk(i_dir& directory, const std::string& path, const Visit& visit) {
+  if (path.size() > 100'000) throw Common::Error(kHere.At(), Common::kFileCorrupted);  // a loop
+  const auto entry = Opened(directory.GetIterator(), directory);
+  for (; !entry->HasError(); entry->Next()) {
+    const std::string name = path + ToUtf8(entry->FileName());
+    visit(name, directory, *entry);
+    if (entry->FileType() == kDirectory) {
+      Walk(*Opened(directory.OpenDir(entry.get()), directory), name + "/", visit);
+    }
+  }
+  const Common::Error end = entry->TakeError();
+  if (end.Code() != Common::kEndOfFile.code) throw end;
+}
+
+void ReadAll(ri_file& file, const std::function<void(const void*, size_t)>& take) {
+  constexpr uint64_t kAlignment = 4096;
+  constexpr uint64_t kLargestPiece = 64 << 20;
+  const uint64_t size = std::min(file.GetSize(), kLargestPiece) / kAlignment * kAlignment;
+  const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(kAlignment, size + kAlignment),
+                                                     free);
+  for (;;) {
+    uint32_t got = 0;
+    file.Read(piece.get(), uint32_t(size + kAlignment), &got);
+    Check(file);
+    if (!got) break;
+    take(piece.get(), got);
+  }
+}
+
+std::string Sha256(ri_file& file) {
+  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(),
+                                                                        EVP_MD_CTX_free);
+  EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr);
+  ReadAll(file,
+          [&](const void* data, size_t size) { EVP_DigestUpdate(context.get(), data, size); });
+  uint8_t digest[32];
+  EVP_DigestFinal_ex(context.get(), digest, nullptr);
+  std::string text;
+  char digits[3];
+  for (const uint8_t byte : digest) text.append(digits, size_t(sprintf(digits, "%02x", byte)));
+  return text;
+}
+
+void PrintInfo(rio_dir& root) {
+  FileSystemTypeRequest type{{RequestCode("GFST")}, {}};
+  root.IOCTL(&type);
+  Check(root);
+  char16_t label[256];
+  root.GetVolumeLabel(label, std::size(label));
+  Check(root);
+  uint64_t total, free, available;
+  root.GetDriveSize(&total, &free, &available);
+  Check(root);
+  printf("type %s\nlabel %s\ntotal %llu\nfree %llu\n", ToUtf8(type.name).c_str(),
+         ToUtf8(label).c_str(), (unsigned long long)total, (unsigned long long)free);
+}
+
+// A line for each entry for which there is one, sorted by path.
+void PrintEntries(rio_dir& root, std::string path,
+                  const std::function<std::string(i_dir&, i_dir::iterator&)>& describe) {
+  while (path.ends_with('/')) path.pop_back();
+  std::u16string wide;
+  Common::Utf8ToUtf16(wide, path.c_str());
+  const auto directory = Opened(root.OpenDir(path.empty() ? u"." : wide.c_str()), root);
+
+  std::vector<std::pair<std::string, std::string>> lines;
+  Walk(*directory, path.empty() ? "" : path + "/",
+       [&](const std::string& name, i_dir& parent, i_dir::iterator& entry) {
+         const std::string text = describe(parent, entry);
+         if (!text.empty()) lines.emplace_back(name, text);
+       });
+  std::sort(lines.begin(), lines.end());
+  for (const auto& [name, text] : lines) printf("%s%s\n", text.c_str(), name.c_str());
+}
+
+std::string DescribeEntry(i_dir&, i_dir::iterator& entry) {
+  const uint32_t type = entry.FileType();
+  const int64_t time = entry.ModificationTime();
+  const int64_t seconds = time / 1000 - (time % 1000 < 0);
+  const uint64_t size = type == kPlainFile ? entry.Size() : 0;
+  return std::string(1, TypeLetter(type)) + " " + std::to_string(size) + " " +
+         std::to_string(seconds) + " ";
+}
+
+std::string DescribeSum(i_dir& directory, i_dir::iterator& entry) {
+  if (entry.FileType() != kPlainFile) return "";
+  return Sha256(*Opened(directory.Open(&entry, true), directory)) + "  ";
+}
+
+void PrintFile(rio_dir& root, const std::string& path) {
+  std::u16string wide;
+  Common::Utf8ToUtf16(wide, path.c_str());
+  const auto file = Opened(root.Open(wide.c_str(), true), root);
+  ReadAll(*file, [](const void* data, size_t size) {
+    if (fwrite(data, 1, size, stdout) != size) throw std::runtime_error("standard output is full");
+  });
+}
+
+bool Run(std::vector<std::string> arguments) {
+  uint32_t sector = 512;
+  bool count = false;
+  const auto sector_option = std::find(arguments.begin(), arguments.end(), "--sector");
+  if (sector_option != arguments.end()) {
+    if (sector_option + 1 == arguments.end()) return false;
+    sector = uint32_t(std::stoul(sector_option[1]));
+    arguments.erase(sector_option, sector_option + 2);
+  }
+  count = std::erase(arguments, "--count") != 0;
+  if (arguments.size() < 2 || arguments.size() > 3 || !sector) return false;
+
+  const std::string& command = arguments[0];
+  std::string image = arguments[1];
+  const std::string path = arguments.size() == 3 ? arguments[2] : "";
+  uint64_t offset = 0;
+  const size_t at = image.rfind('@');
+  if (at != image.npos) {
+    offset = std::stoull(image.substr(at + 1));
+    image.resize(at);
+  }
+
+  Simulated::ImageDisk disk(image, sector);
+  const uint64_t start = offset / sector;
+  {
+    const std::unique_ptr<rio_dir> root = FileSystemFactoryTable[0].OpenFileSystemRootInRange(
+        &disk, start, disk.GetLastBlock() + 1 - start);
+    if (!root) throw std::runtime_error("no driver takes this volume");
+    if (command == "info") {
+      PrintInfo(*root);
+    } else if (command == "list") {
+      PrintEntries(*root, path, DescribeEntry);
+    } else if (command == "sums") {
+      PrintEntries(*root, path, DescribeSum);
+    } else if (command == "read" && !path.empty()) {
+      PrintFile(*root, path);
+    } else {
+      return false;
+    }
+  }
+  if (count) {
+    fprintf(stderr, "requests %zu bytes %llu\n", disk.requests.size(),
+            (unsigned long long)disk.bytes_moved);
+  }
+  return true;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  try {
+    if (Run({argv + 1, argv + argc})) return 0;
+    fputs(kUsage, stderr);
+  } catch (const Common::Error& error) {
+    fprintf(stderr, "%s\n", ToUtf8(Common::FormatErrorChain(error).c_str()).c_str());
+  } catch (const std::exception& error) {
+    fprintf(stderr, "%s\n", error.what());
+  }
+  return 1;
+}
