@@ -1,0 +1,39 @@
+#include "core/bootvars/bytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Uefi {
+
+bool ByteReader::ReadBytes(Bytes& out, size_t count) {
+  if (count > rest_.size()) return false;
+  out.assign(rest_.begin(), rest_.begin() + count);
+  rest_ = rest_.subspan(count);
+  return true;
+}
+
+bool ByteReader::ReadWideString(std::u16string& out) {
+  std::u16string text(rest_.size() / sizeof(char16_t), 0);
+  std::memcpy(text.data(), rest_.data(), text.size() * sizeof(char16_t));
+  const size_t length = text.find(u'\0');
+  if (length == text.npos) return false;
+  out = text.substr(0, length);
+  rest_ = rest_.subspan((length + 1) * sizeof(char16_t));
+  return true;
+}
+
+void AppendWideString(Bytes& bytes, const char16_t* text) {
+  const auto* first = reinterpret_cast<const uint8_t*>(text);
+  bytes.insert(bytes.end(), first,
+               first + (std::char_traits<char16_t>::length(text) + 1) * sizeof(char16_t));
+}
+
+void AppendNarrowString(Bytes& bytes, const char* text) {
+  bytes.insert(bytes.end(), text, text + std::strlen(text) + 1);
+}
+
+bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run) {
+  return std::search(bytes.begin(), bytes.end(), run.begin(), run.end()) != bytes.end();
+}
+
+}  // namespace Uefi

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+// Values of firmware variables, taken apart and put together.
+namespace Uefi {
+
+using Bytes = std::vector<uint8_t>;
+
+// Walks over bytes that it doesn't own. A read that fails leaves it where it was.
+class ByteReader {
+ public:
+  explicit ByteReader(std::span<const uint8_t> bytes) : rest_(bytes) {}
+
+  bool ReadBytes(Bytes& out, size_t count);
+  bool ReadWideString(std::u16string& out);  // up to its terminator, which is skipped
+  std::span<const uint8_t> Rest() const { return rest_; }
+
+ private:
+  std::span<const uint8_t> rest_;
+};
+
+template <typename Structure>
+void Append(Bytes& bytes, const Structure& structure) {
+  const auto* first = reinterpret_cast<const uint8_t*>(&structure);
+  bytes.insert(bytes.end(), first, first + sizeof(structure));
+}
+
+// Both with the terminator.
+void AppendWideString(Bytes& bytes, const char16_t* text);
+void AppendNarrowString(Bytes& bytes, const char* text);
+
+// At any offset; an empty run is found in any bytes but none.
+bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run);
+
+}  // namespace Uefi

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+#include "core/bootvars/boot_entry.h"
+
+// For people: both append lines of text that end with CR LF.
+namespace Uefi {
+
+void DumpLoadOptions(const LoadOptions& options, std::u16string& text);
+// With the entry's bytes as they are stored.
+Common::Error DumpBootEntry(BootEntry& entry, std::u16string& text);
+
+}  // namespace Uefi
