@@ -1,5 +1,7 @@
 #include "core/file/filesys/mount/factories.h"
 
+#include "core/file/filesys/extfs/driver.h"
+
 namespace {
 
 // A constructor that throws declines; why doesn't matter to anybody.
@@ -35,8 +37,8 @@ FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<F
 // Drivers join here, one line each, for instance
 //     return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 
-FileSystemDriverRef CreateExtfsDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateExtfsDriver(const VolumeSource& source) {
+  return TryDriver<extfs::ExtfsDriver>(source, source.filter, source.filter_size);
 }
 
 FileSystemDriverRef CreateFATDriver(const VolumeSource&) {

@@ -1,0 +1,218 @@
+#include "core/file/filesys/extfs/directory.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/common/text.h"
+#include "core/file/filesys/extfs/checks.h"
+#include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/file.h"
+#include "core/file/filesys/extfs/hashed_index.h"
+#include "core/file/filesys/extfs/iterator.h"
+
+namespace extfs {
+namespace {
+
+constexpr Common::SourceFile kHere{0xA903F5E8417CB62D, "core/file/filesys/extfs/directory"};
+
+constexpr uint32_t kRootIndex = 1;
+
+FileTypeCode ConvertDirEntryType(uint8_t type) {
+  constexpr FileTypeCode kTypes[] = {kUnknownType, kPlainFile, kDirectory, kCharacterDevice,
+                                     kBlockDevice, kFifo,      kSocket,    kSymbolicLink};
+  return type < std::size(kTypes) ? kTypes[type] : kUnknownType;
+}
+
+// Blocks written before the volume had checksums have none.
+const EntryTail* FindDirentTail(const uint8_t* block, uint32_t size) {
+  constexpr uint8_t kMark[] = {0, 0, 0, 0, sizeof(EntryTail), 0, 0, 0xDE};
+  const uint32_t last = size - sizeof(EntryTail);
+  uint32_t position = 0;
+  while (position < last) {
+    const uint32_t length = reinterpret_cast<const EntryHeader*>(block + position)->Length();
+    if (length == 0) return nullptr;
+    position += length;
+  }
+  const bool found = position == last && memcmp(block + last, kMark, sizeof(kMark)) == 0;
+  return found ? reinterpret_cast<const EntryTail*>(block + last) : nullptr;
+}
+
+}  // namespace
+
+EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first, uint64_t end)
+    : driver_(driver),
+      directory_(directory),
+      end_(std::min(end, directory->GetSize() / driver.BytesPerBlock()) * driver.BytesPerBlock()),
+      position_(first * driver.BytesPerBlock()),
+      next_position_(position_) {}
+
+bool EntryScan::Next(bool skip_dots) {
+  for (position_ = next_position_; position_ < end_; position_ = next_position_) {
+    if (position_ % driver_.BytesPerBlock() == 0) ReadBlock();
+    const bool valid = ValidEntry(skip_dots);
+    next_position_ += Header().Length();
+    if (valid) return true;
+  }
+  return false;
+}
+
+// Index blocks have checksums of another kind. Here they can't be told from blocks of entries, so
+// nothing of an indexed directory is verified, or marked so.
+void EntryScan::ReadBlock() {
+  block_ = directory_->GetBlock(position_ / driver_.BytesPerBlock());
+  if (!driver_.HasMetadataChecksums() || directory_->IsIndexed() || IsBufferVerified(block_)) {
+    return;
+  }
+  const EntryTail* tail = FindDirentTail(block_.Data(), driver_.BytesPerBlock());
+  if (!tail) return;
+  const uint32_t size = driver_.BytesPerBlock() - sizeof(EntryTail);
+  Require(tail->checksum == Crc32c(directory_->ChecksumSeed(), block_.Data(), size), kHere.At());
+  MarkBufferVerified(block_);
+}
+
+const EntryHeader& EntryScan::Header() const {
+  return block_.At<EntryHeader>(position_ % driver_.BytesPerBlock());
+}
+
+std::string_view EntryScan::Name() const {
+  const EntryHeader& header = Header();
+  return {reinterpret_cast<const char*>(&header + 1), header.name_length};
+}
+
+DirectoryEntry EntryScan::Entry() const {
+  const EntryHeader& header = Header();
+  const bool has_type = driver_.Super().incompatible & kFileTypes;
+  return {.inode_index = header.inode - 1,
+          .type = has_type ? ConvertDirEntryType(header.type) : kUnknownType,
+          .block = uint32_t(position_ / driver_.BytesPerBlock()),
+          .name = std::string(Name())};
+}
+
+bool EntryScan::ValidEntry(bool skip_dots) const {
+  const EntryHeader& header = Header();
+  const uint32_t room = driver_.BytesPerBlock() - position_ % driver_.BytesPerBlock();
+  const uint32_t length = header.Length();
+  Require(length % 4 == 0 && length >= sizeof(header) + header.name_length && length <= room,
+          kHere.At());
+  Require(header.inode <= driver_.Super().inodes_count, kHere.At());
+  if (header.inode == 0) return false;
+
+  const std::string_view name = Name();
+  Require(!name.empty() && name.find('/') == name.npos && name.find('\0') == name.npos, kHere.At());
+  const uint32_t index = header.inode - 1;
+  const bool excluded = driver_.IsInodeExcluded(index);
+  if (name != "." && name != "..") return !excluded;
+  Require(name == ".." || index == directory_->Index(), kHere.At());
+  Require((header.type == 0 || ConvertDirEntryType(header.type) == kDirectory) && !excluded,
+          kHere.At());
+  return !skip_dots;
+}
+
+ExtfsDirectory::ExtfsDirectory(ExtfsDriver& driver, uint64_t id)
+    : DirectoryObject(driver, id), driver_(driver), inode_(driver.OpenInode(id ? id : kRootIndex)) {
+  const uint64_t size = inode_->GetSize();
+  Require(inode_->GetFileType() == kDirectory, kHere.At());
+  Require(size != 0 && size % driver.BytesPerBlock() == 0, kHere.At());
+}
+
+std::optional<DirectoryEntry> ExtfsDirectory::ScanEntries(std::string_view name, uint64_t first,
+                                                          uint64_t end) {
+  EntryScan scan(driver_, inode_, first, end);
+  while (scan.Next(false)) {
+    if (scan.Name() == name) return scan.Entry();
+  }
+  return {};
+}
+
+std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(std::string_view name,
+                                                        uint32_t likely_block) {
+  if (inode_->IsIndexed()) {
+    for (const uint64_t block : LookupInDXTree(driver_, *inode_, name)) {
+      if (auto entry = ScanEntries(name, block, block + 1)) return entry;
+    }
+    return {};
+  }
+  if (likely_block) {
+    if (auto entry = ScanEntries(name, likely_block, uint64_t(likely_block) + 1)) return entry;
+  }
+  return ScanEntries(name, 0, UINT64_MAX);
+}
+
+// Reads what ExtfsBaseIterator::GetIdentifier writes. The stored name can say more than the UTF-16
+// one; identifiers that weren't made here have only the latter.
+std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& id) {
+  if (const auto* data = static_cast<const char*>(id.Data())) {
+    little_uint32_t block;
+    memcpy(&block, data, sizeof(block));
+    return FindEntry(data + sizeof(block), block);
+  }
+  std::string name;
+  Common::Utf16ToUtf8(name, id.Name());
+  return FindEntry(name);
+}
+
+DirectoryEntry ExtfsDirectory::GetEntry(const std::u16string& name) {
+  std::string stored;
+  Common::Utf16ToUtf8(stored, name.c_str());
+  const auto entry = FindEntry(stored);
+  if (!entry) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return *entry;
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> ExtfsDirectory::GetIterator() {
+  EntryScan scan(driver_, inode_);
+  if (!scan.Next(true)) return nullptr;
+  return std::make_unique<ExtfsIterator>(driver_, Id(), std::move(scan));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> ExtfsDirectory::GetIterator(
+    const std::u16string& name) {
+  return std::make_unique<ExtfsBaseIterator>(driver_, Id(), GetEntry(name));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> ExtfsDirectory::GetIterator(
+    const file_identifier& id) {
+  const auto entry = FindEntry(id);
+  if (!entry) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return std::make_unique<ExtfsBaseIterator>(driver_, Id(), *entry);
+}
+
+uint64_t ExtfsDirectory::FindSubdir(const std::u16string& name) {
+  const DirectoryEntry entry = GetEntry(name);
+  // Id 0 means the root, but inode 1 isn't a directory at all.
+  Require(entry.inode_index != 0, kHere.At());
+  const FileTypeCode type =
+      entry.type == kUnknownType ? driver_.OpenInode(entry.inode_index)->GetFileType() : entry.type;
+  if (type != kDirectory) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return entry.inode_index == kRootIndex ? 0 : entry.inode_index;
+}
+
+FileSystemDriver::FileObject* ExtfsDirectory::Open(const std::u16string& name) {
+  return OpenEntry(GetEntry(name));
+}
+
+FileSystemDriver::FileObject* ExtfsDirectory::Open(FileSystemDriver::IteratorObject* entry) {
+  auto* own = static_cast<ExtfsBaseIterator*>(entry);
+  if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return Open(*own->GetIdentifier());
+}
+
+FileSystemDriver::FileObject* ExtfsDirectory::Open(const file_identifier& id) {
+  const auto entry = FindEntry(id);
+  if (!entry) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return OpenEntry(*entry);
+}
+
+FileSystemDriver::FileObject* ExtfsDirectory::OpenEntry(const DirectoryEntry& entry) {
+  if (entry.type != kPlainFile && entry.type != kUnknownType) {
+    throw Common::Error(kHere.At(), Common::kOpenFailed);
+  }
+  const InodeRef inode = driver_.OpenInode(entry.inode_index);
+  if (inode->GetFileType() != kPlainFile) {
+    throw Common::Error(kHere.At(),
+                        entry.type == kPlainFile ? Common::kFileCorrupted : Common::kOpenFailed);
+  }
+  return driver_.GetFileObject(inode);
+}
+
+}  // namespace extfs

@@ -1,0 +1,110 @@
+#include "core/file/filesys/extfs/driver.h"
+
+#include <algorithm>
+
+#include "core/common/file_errors.h"
+#include "core/common/text.h"
+#include "core/file/filesys/extfs/checks.h"
+#include "core/file/filesys/extfs/directory.h"
+#include "core/file/filesys/extfs/file.h"
+
+namespace extfs {
+namespace {
+
+constexpr Common::SourceFile kHere{0x3B7F04D2C96E1A58, "core/file/filesys/extfs/driver"};
+
+}  // namespace
+
+// Directories hold inodes.
+ExtfsDriver::~ExtfsDriver() {
+  ClearDirectoryCache();
+}
+
+std::unique_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenDirById(uint64_t id) {
+  return std::make_unique<ExtfsDirectory>(*this, id);
+}
+
+const char* ExtfsDriver::FSType() {
+  constexpr uint32_t kNewIncompatible = kExtents | k64Bit | kMountProtection | kFlexGroups;
+  constexpr uint32_t kNewReadOnly =
+      kHugeFiles | kGroupChecksums | kManyLinks | kExtraInodeSize | kMetadataChecksums;
+  if (super_.incompatible & kNewIncompatible || super_.read_only & kNewReadOnly ||
+      block_size_ > 8192) {
+    return "Ext4";
+  }
+  return super_.compatible & kHasJournal ? "Ext3" : "Ext2";
+}
+
+void ExtfsDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
+  *total = blocks_count_ * block_size_;
+  *free = *available = Join(super_.free_blocks, super_.free_blocks_high) * block_size_;
+}
+
+void ExtfsDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
+  if (units == 0) return;
+  std::u16string label;
+  Common::Utf8ToUtf16(label, super_.volume_name, sizeof(super_.volume_name));
+  buffer[label.copy(buffer, units - 1)] = 0;
+}
+
+void ExtfsDriver::PrepareToWrite() {
+  if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
+}
+
+void ExtfsDriver::CheckBlocks(uint64_t block, uint64_t count) const {
+  if (block >= blocks_count_ || count > blocks_count_ - block) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  }
+}
+
+FileSystemBufferHolder::BufferRef ExtfsDriver::GetBlockBuffer(uint64_t block) {
+  CheckBlocks(block, 1);
+  return GetBuffer(block * disk_blocks_per_block_, disk_blocks_per_block_);
+}
+
+void ExtfsDriver::ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t size) {
+  if (size == 0) return;
+  CheckBlocks(block, (offset + size - 1) / block_size_ + 1);
+  ReadBytes(to, block * block_size_ + offset, size, disk_blocks_per_block_, 0);
+}
+
+uint64_t ExtfsDriver::GetInodeTableBlock(uint32_t group) const {
+  const auto* descriptor = reinterpret_cast<const GroupDescriptor*>(
+      descriptors_.get() + uint64_t(group) * descriptor_size_);
+  return Join(descriptor->inode_table, descriptor->inode_table_high);
+}
+
+FileSystemBufferHolder::BufferRef ExtfsDriver::GetInodeData(uint64_t index, uint32_t& offset) {
+  if (index >= super_.inodes_count || IsInodeExcluded(uint32_t(index))) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  }
+  const uint32_t per_block = block_size_ / inode_size_;
+  const uint32_t in_group = uint32_t(index) % super_.inodes_per_group;
+  offset = in_group % per_block * inode_size_;
+  return GetBlockBuffer(GetInodeTableBlock(uint32_t(index) / super_.inodes_per_group) +
+                        in_group / per_block);
+}
+
+bool ExtfsDriver::IsInodeExcluded(uint32_t index) const {
+  if (filter_size_ == 0) return false;
+  return index >= filter_size_ || !(filter_[index / 8] >> index % 8 & 1);
+}
+
+uint32_t ExtfsDriver::InodeChecksumSeed(uint32_t index, uint32_t generation) const {
+  const little_uint32_t input[] = {little_uint32_t(index + 1), little_uint32_t(generation)};
+  return Crc32c(checksum_seed_, input, sizeof(input));
+}
+
+InodeLocationProcessor& ExtfsDriver::GetLocationProcessor(uint32_t inode_flags) {
+  if (!(inode_flags & kHasExtents)) return indirect_maps_;
+  if (!(super_.incompatible & kExtents)) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  return extent_trees_;
+}
+
+ExtfsFile* ExtfsDriver::GetFileObject(const InodeRef& inode) {
+  ExtfsFile*& file = open_files_[inode->Index()];
+  if (!file) file = new ExtfsFile(*this, inode);
+  return file;
+}
+
+}  // namespace extfs

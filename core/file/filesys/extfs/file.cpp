@@ -1,0 +1,76 @@
+#include "core/file/filesys/extfs/file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/extfs/driver.h"
+
+namespace extfs {
+namespace {
+
+constexpr Common::SourceFile kHere{0xD05F73B8A4261CE9, "core/file/filesys/extfs/file"};
+
+}  // namespace
+
+ExtfsFile::~ExtfsFile() {
+  driver_.ForgetFileObject(inode_->Index());
+}
+
+void ExtfsFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
+  const uint64_t block_size = driver_.BytesPerBlock();
+  const uint64_t size = Size();
+  const uint64_t wanted = offset < size ? std::min<uint64_t>(count, size - offset) : 0;
+  while (*done < wanted) {
+    const uint64_t position = offset + *done;
+    const uint64_t in_block = position % block_size;
+    const BlockRun run = inode_->Lookup(position / block_size);
+    const uint64_t length = std::min(wanted - *done, run.count * block_size - in_block);
+    uint8_t* to = static_cast<uint8_t*>(buffer) + *done;
+    if (run.block == kHole) {
+      memset(to, 0, length);
+    } else {
+      driver_.ReadBlocks(to, run.block, in_block, length);
+    }
+    *done += uint32_t(length);
+  }
+}
+
+void ExtfsFile::GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) {
+  if (offset >= Size() || offset % driver_.BlockSize() != 0) {
+    throw Common::Error(kHere.At(), Common::kEndOfFile);
+  }
+  const uint64_t skipped = offset % driver_.BytesPerBlock() / driver_.BlockSize();
+  const BlockRun run = inode_->Lookup(offset / driver_.BytesPerBlock());
+  *first_block = run.block == kHole ? kHole : run.block * driver_.DiskBlocksPerBlock() + skipped;
+  *block_count = run.count * driver_.DiskBlocksPerBlock() - skipped;
+}
+
+std::unique_ptr<uint8_t[]> ExtfsFile::GetAllocationMap(uint64_t offset, uint64_t length) {
+  const uint64_t block_size = driver_.BytesPerBlock();
+  const uint64_t size = Size();
+  if (offset >= size) throw Common::Error(kHere.At(), Common::kSeekFailed);
+  const uint64_t end = offset + std::min(length, size - offset);
+
+  struct Piece {
+    uint64_t offset;
+    uint64_t length;
+  };
+  std::vector<Piece> pieces;
+  for (uint64_t position = offset; position < end;) {
+    const uint64_t in_block = position % block_size;
+    const BlockRun run = inode_->Lookup(position / block_size);
+    const uint64_t piece = std::min(end - position, run.count * block_size - in_block);
+    if (run.block != kHole) pieces.push_back({position, piece});
+    position += piece;
+  }
+
+  const uint32_t count = uint32_t(pieces.size());
+  auto map = std::make_unique<uint8_t[]>(sizeof(uint64_t) + count * sizeof(Piece));
+  memcpy(map.get(), &count, sizeof(count));
+  if (count) memcpy(map.get() + sizeof(uint64_t), pieces.data(), count * sizeof(Piece));
+  return map;
+}
+
+}  // namespace extfs

@@ -1,0 +1,239 @@
+#pragma once
+
+#include <boost/endian/arithmetic.hpp>
+#include <cstddef>
+
+// What lies on an ext2, ext3 or ext4 volume.
+namespace extfs {
+
+using boost::endian::little_int32_t;
+using boost::endian::little_uint16_t;
+using boost::endian::little_uint32_t;
+
+// Features that a driver may ignore.
+enum CompatibleFeature : uint32_t {
+  kHasJournal = 0x4,
+  kResizeInode = 0x10,
+};
+
+// Features without which a driver must not touch the volume.
+enum IncompatibleFeature : uint32_t {
+  kFileTypes = 0x2,  // directory entries tell the type
+  kNeedsRecovery = 0x4,
+  kMetaGroups = 0x10,
+  kExtents = 0x40,
+  k64Bit = 0x80,
+  kMountProtection = 0x100,
+  kFlexGroups = 0x200,
+  kChecksumSeed = 0x2000,
+};
+
+// Features without which a driver may read the volume, but not change it.
+enum ReadOnlyFeature : uint32_t {
+  kSparseSuperBlocks = 0x1,
+  kLargeFiles = 0x2,
+  kHugeFiles = 0x8,
+  kGroupChecksums = 0x10,
+  kManyLinks = 0x20,
+  kExtraInodeSize = 0x40,
+  kQuota = 0x100,
+  kMetadataChecksums = 0x400,
+  kProjects = 0x2000,
+  kOrphans = 0x10000,
+};
+
+inline constexpr uint32_t kSuperBlockOffset = 1024;
+
+struct SuperBlock {
+  little_uint32_t inodes_count;
+  little_uint32_t blocks_count;
+  little_uint32_t reserved_blocks;
+  little_uint32_t free_blocks;
+  little_uint32_t free_inodes;
+  little_uint32_t first_data_block;
+  little_uint32_t log_block_size;  // 0 is 1024 bytes
+  little_uint32_t log_cluster_size;
+  little_uint32_t blocks_per_group;
+  little_uint32_t clusters_per_group;
+  little_uint32_t inodes_per_group;
+  uint8_t unused_2c[12];
+  little_uint16_t magic;
+  uint8_t unused_3a[14];
+  little_uint32_t creator_os;
+  little_uint32_t revision;
+  uint8_t unused_50[4];
+  little_uint32_t first_inode;  // that isn't reserved
+  little_uint16_t inode_size;
+  uint8_t unused_5a[2];
+  little_uint32_t compatible;  // features
+  little_uint32_t incompatible;
+  little_uint32_t read_only;
+  uint8_t uuid[16];
+  char volume_name[16];
+  uint8_t unused_88[70];
+  little_uint16_t reserved_descriptor_blocks;
+  uint8_t unused_d0[28];
+  little_uint32_t hash_seed[4];
+  uint8_t default_hash_version;
+  uint8_t unused_fd;
+  little_uint16_t descriptor_size;
+  uint8_t unused_100[4];
+  little_uint32_t first_meta_group;
+  uint8_t unused_108[72];
+  little_uint32_t blocks_count_high;
+  little_uint32_t reserved_blocks_high;
+  little_uint32_t free_blocks_high;
+  little_uint16_t least_extra_inode_size;
+  little_uint16_t wanted_extra_inode_size;
+  little_uint32_t flags;
+  uint8_t unused_164[16];
+  uint8_t log_groups_per_flex_group;
+  uint8_t checksum_type;
+  uint8_t unused_176[250];
+  little_uint32_t checksum_seed;
+  uint8_t unused_274[392];
+  little_uint32_t checksum;
+};
+static_assert(sizeof(SuperBlock) == 1024 && offsetof(SuperBlock, checksum_seed) == 0x270);
+
+inline constexpr uint16_t kSuperBlockMagic = 0xEF53;
+inline constexpr uint8_t kCrc32cChecksums = 1;
+inline constexpr uint32_t kUnsignedHash = 2;  // of `flags`: names were hashed as unsigned bytes
+
+// Without the 64-bit feature a descriptor has the first 32 bytes only.
+struct GroupDescriptor {
+  uint8_t unused_00[8];
+  little_uint32_t inode_table;  // its first block
+  uint8_t unused_0c[18];
+  little_uint16_t checksum;
+  uint8_t unused_20[8];
+  little_uint32_t inode_table_high;
+  uint8_t unused_2c[20];
+};
+static_assert(sizeof(GroupDescriptor) == 64 && offsetof(GroupDescriptor, checksum) == 0x1E);
+
+enum InodeFlag : uint32_t {
+  kIndexedDirectory = 0x1000,
+  kCountsBlocks = 0x40000,  // `sectors` is in blocks of the file system
+  kHasExtents = 0x80000,
+};
+
+struct InodeRecord {
+  little_uint16_t mode;
+  little_uint16_t owner;
+  little_uint32_t size;
+  little_int32_t access_time;
+  little_int32_t change_time;
+  little_int32_t modification_time;
+  little_uint32_t deletion_time;
+  little_uint16_t group;
+  little_uint16_t links;
+  little_uint32_t sectors;  // in use, of 512 bytes
+  little_uint32_t flags;
+  uint8_t unused_24[4];
+  little_uint32_t block_area[15];  // a block map, the target of a short link or device numbers
+  little_uint32_t generation;
+  little_uint32_t attribute_block;
+  little_uint32_t size_high;
+  uint8_t unused_70[4];
+  little_uint16_t sectors_high;
+  little_uint16_t attribute_block_high;
+  little_uint16_t owner_high;
+  little_uint16_t group_high;
+  little_uint16_t checksum;
+  uint8_t unused_7e[2];
+  // Small records end here. In larger ones `extra_size` tells how much of the rest is in use.
+  little_uint16_t extra_size;
+  little_uint16_t checksum_high;
+  little_uint32_t change_time_extra;
+  little_uint32_t modification_time_extra;
+  little_uint32_t access_time_extra;
+  little_int32_t creation_time;
+  little_uint32_t creation_time_extra;
+};
+static_assert(sizeof(InodeRecord) == 152 && offsetof(InodeRecord, extra_size) == 128);
+
+// The root of an extent tree is the inode's block area, its other nodes are blocks.
+struct ExtentHeader {
+  little_uint16_t magic;
+  little_uint16_t count;
+  little_uint16_t limit;
+  little_uint16_t depth;  // 0: extents follow, else index entries
+  little_uint32_t generation;
+};
+static_assert(sizeof(ExtentHeader) == 12);
+
+inline constexpr uint16_t kExtentMagic = 0xF30A;
+
+struct Extent {
+  little_uint32_t first;   // block of the file
+  little_uint16_t length;  // above kLongestExtent: the excess, allocated but never written
+  little_uint16_t block_high;
+  little_uint32_t block;
+};
+static_assert(sizeof(Extent) == 12);
+
+inline constexpr uint32_t kLongestExtent = 32768;
+
+struct ExtentIndex {
+  little_uint32_t first;
+  little_uint32_t block;
+  little_uint16_t block_high;
+  little_uint16_t unused;
+};
+static_assert(sizeof(ExtentIndex) == 12);
+
+// The name follows it.
+struct EntryHeader {
+  little_uint32_t inode;   // its number; 0 marks a free entry
+  little_uint16_t length;  // up to the next entry
+  uint8_t name_length;
+  uint8_t type;  // 0 when the volume doesn't keep it here
+
+  // The number that doesn't fit stands for an entry that fills a block of 65,536 bytes.
+  uint32_t Length() const { return length == 0xFFFF ? 0x10000 : uint32_t(length); }
+};
+static_assert(sizeof(EntryHeader) == 8);
+
+// May end a block of entries, and looks like a free one.
+struct EntryTail {
+  EntryHeader header;  // 0, 12, 0, 0xDE
+  little_uint32_t checksum;
+};
+static_assert(sizeof(EntryTail) == 12);
+
+// The first block of an indexed directory.
+struct IndexRoot {
+  EntryHeader dot;
+  uint8_t dot_name[4];
+  EntryHeader dot_dot;  // reaches to the end of the block
+  uint8_t dot_dot_name[4];
+  uint8_t unused_18[4];
+  uint8_t hash_version;
+  uint8_t info_length;
+  uint8_t levels;  // of index blocks below this one
+  uint8_t unused_1f;
+};
+static_assert(sizeof(IndexRoot) == 32);
+
+struct IndexEntry {
+  little_uint32_t hash;   // the lowest in the block, plus 1 when it continues the block before
+  little_uint32_t block;  // of the directory
+};
+static_assert(sizeof(IndexEntry) == 8);
+
+// Takes the place of the first entry's hash, which needs none.
+struct IndexLimits {
+  little_uint16_t limit;
+  little_uint16_t count;
+};
+static_assert(sizeof(IndexLimits) == 4);
+
+// Follows the room for entries.
+struct IndexTail {
+  little_uint32_t unused;
+  little_uint32_t checksum;
+};
+static_assert(sizeof(IndexTail) == 8);
+
+}  // namespace extfs
