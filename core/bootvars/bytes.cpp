@@ -22,14 +22,13 @@ bool ByteReader::ReadWideString(std::u16string& out) {
   return true;
 }
 
-void AppendWideString(Bytes& bytes, const char16_t* text) {
-  const auto* first = reinterpret_cast<const uint8_t*>(text);
-  bytes.insert(bytes.end(), first,
-               first + (std::char_traits<char16_t>::length(text) + 1) * sizeof(char16_t));
+void Append(Bytes& bytes, const void* data, size_t size) {
+  const auto* first = static_cast<const uint8_t*>(data);
+  bytes.insert(bytes.end(), first, first + size);
 }
 
-void AppendNarrowString(Bytes& bytes, const char* text) {
-  bytes.insert(bytes.end(), text, text + std::strlen(text) + 1);
+void AppendWideString(Bytes& bytes, const char16_t* text) {
+  Append(bytes, text, (std::char_traits<char16_t>::length(text) + 1) * sizeof(char16_t));
 }
 
 bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run) {

@@ -23,15 +23,13 @@ class ByteReader {
   std::span<const uint8_t> rest_;
 };
 
+void Append(Bytes& bytes, const void* data, size_t size);
 template <typename Structure>
 void Append(Bytes& bytes, const Structure& structure) {
-  const auto* first = reinterpret_cast<const uint8_t*>(&structure);
-  bytes.insert(bytes.end(), first, first + sizeof(structure));
+  Append(bytes, &structure, sizeof(structure));
 }
 
-// Both with the terminator.
-void AppendWideString(Bytes& bytes, const char16_t* text);
-void AppendNarrowString(Bytes& bytes, const char* text);
+void AppendWideString(Bytes& bytes, const char16_t* text);  // with its terminator
 
 // At any offset; an empty run is found in any bytes but none.
 bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run);

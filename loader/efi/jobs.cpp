@@ -1,5 +1,6 @@
 #include "loader/efi/jobs.h"
 
+#include "core/bootvars/boot_next.h"
 #include "core/file/xml.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/loader_file.h"
@@ -28,8 +29,11 @@ Common::Error RenameJob::Execute() try {
   return CaughtError();
 }
 
-Common::Error RemoveFakeBootNextJob::Execute() {
-  return Common::NoError;  // no such entry is ever made yet
+Common::Error RemoveFakeBootNextJob::Execute() try {
+  Uefi::CreateBootNext(false)->Remove();
+  return Common::NoError;  // whatever happened: the machine can boot without this
+} catch (...) {
+  return Common::NoError;
 }
 
 }  // namespace EfiLoader
