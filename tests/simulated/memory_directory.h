@@ -22,7 +22,8 @@ struct MemoryTree {
     uint32_t flags = 0;
   };
   std::map<std::u16string, Entry> entries{{u"", {}}};
-  // Every change that was tried, as in u"Remove boot/efi", and those that fail.
+  // Every change that was tried, as in u"Remove boot/efi", and the steps that fail: changes,
+  // u"OpenDir boot" and u"List boot", which breaks a listing off at that entry.
   std::vector<std::u16string> changes;
   std::map<std::u16string, Common::Failure> refused;
 
@@ -97,9 +98,7 @@ class MemoryDirectory : public windows_dir {
 
   // Opening doesn't look whether the directory exists, as with the real ones.
   rio_dir* OpenDir(const char16_t* path) override {
-    if (!Finish(Common::kOpenFailed, !tree_.refused.count(u"OpenDir " + Resolve(path)))) {
-      return nullptr;
-    }
+    if (!Try(u"OpenDir " + Resolve(path), Common::kOpenFailed, true)) return nullptr;
     return new MemoryDirectory(tree_, Resolve(path));
   }
   rio_dir* OpenDir(iterator* entry) override { return OpenDir(entry->FileName()); }
@@ -213,7 +212,10 @@ class MemoryDirectory : public windows_dir {
               bool possible) {
     const std::u16string change = name + u" " + Resolve(path);
     tree_.changes.push_back(change);
-    const auto refused = tree_.refused.find(change);
+    return Try(change, failure, possible);
+  }
+  bool Try(const std::u16string& step, const Common::Failure& failure, bool possible) {
+    const auto refused = tree_.refused.find(step);
     return refused == tree_.refused.end() ? Finish(failure, possible)
                                           : Finish(refused->second, false);
   }
