@@ -1,5 +1,7 @@
 #include "core/file/filesys/mount/factories.h"
 
+#include "core/file/filesys/fat/driver.h"
+
 namespace {
 
 // A constructor that throws declines; why doesn't matter to anybody.
@@ -32,15 +34,14 @@ FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<F
 
 }  // namespace
 
-// Drivers join here, one line each, for instance
-//     return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
+// Drivers join here, one line each.
 
 FileSystemDriverRef CreateExtfsDriver(const VolumeSource&) {
   return nullptr;
 }
 
-FileSystemDriverRef CreateFATDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
+  return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
