@@ -101,9 +101,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
                    uint64_t chunk_base, uint32_t read_argument = 0);
   void WriteNoCache(const void* from, uint64_t block, uint64_t count);
   // For a file's Read: any bytes of one run of the disk, `offset` counted from the start of the
-  // volume. Whole blocks go through ReadNoCache, the rest through the cache by whole chunks.
+  // volume. Whole blocks go through ReadNoCache, the rest through the cache by whole chunks. `done`
+  // grows by the bytes that came, also before a failure.
   void ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
-                 uint64_t chunk_base);
+                 uint64_t chunk_base, uint32_t* done = nullptr);
 
   // For a driver's own WriteBack: writes the buffer's data at the block given, which may be another
   // than its own. It counts as clean only after a success; a failure raises 0x40003.

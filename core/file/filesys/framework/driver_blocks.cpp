@@ -141,7 +141,7 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
 }
 
 void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
-                                 uint64_t chunk_base) {
+                                 uint64_t chunk_base, uint32_t* done) {
   auto* bytes = static_cast<uint8_t*>(to);
   const uint64_t base = chunk_base * BlockSize();
   const uint64_t chunk_bytes = chunk_size * BlockSize();
@@ -165,6 +165,7 @@ void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint
     bytes += moved;
     offset += moved;
     count -= moved;
+    if (done) *done += uint32_t(moved);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "core/file/filesys/mount/factories.h"
 
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/fat/driver.h"
 
 namespace {
 
@@ -34,15 +35,14 @@ FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<F
 
 }  // namespace
 
-// Drivers join here, one line each, for instance
-//     return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
+// Drivers join here, one line each.
 
 FileSystemDriverRef CreateExtfsDriver(const VolumeSource& source) {
   return TryDriver<extfs::ExtfsDriver>(source, source.filter, source.filter_size);
 }
 
-FileSystemDriverRef CreateFATDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
+  return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {

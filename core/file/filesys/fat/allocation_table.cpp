@@ -1,0 +1,142 @@
+#include "core/file/filesys/fat/allocation_table.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "core/common/file_errors.h"
+#include "core/common/scapegoat_tree.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x91E3B8754FD60C2A, "core/file/filesys/fat/allocation_table"};
+
+// Fills in the run from its `next` on, up to the cluster `limit` at most.
+template <class Entry>
+void FollowChain(ClusterRun& run, uint32_t limit, const Entry& entry) {
+  run.start = run.next;
+  run.end = run.start + 1;
+  while ((run.next = entry(run.end - 1)) == run.end && run.end < limit) ++run.end;
+}
+
+// Two entries share three bytes. The whole table is small and stays in memory.
+class FAT12Handler : public FATDriver::FATHandler {
+ public:
+  using FATHandler::FATHandler;
+
+  bool NextRun(ClusterRun& run) override {
+    if (!layout_.IsCluster(run.next)) return false;
+    Load();
+    FollowChain(run, layout_.EndCluster(), [&](uint32_t cluster) { return Entry(cluster); });
+    return true;
+  }
+
+  uint32_t CountFree() override {
+    Load();
+    uint32_t free = 0;
+    for (uint32_t cluster = 2; cluster < layout_.EndCluster(); ++cluster) {
+      free += Entry(cluster) == 0;
+    }
+    return free;
+  }
+
+ private:
+  void Load() {
+    if (table_) return;
+    const uint32_t size = (3 * layout_.EndCluster() + 1) / 2;
+    table_ = driver_.GetBuffer(layout_.table_start,
+                               (size + driver_.BlockSize() - 1) / driver_.BlockSize());
+  }
+  uint32_t Entry(uint32_t cluster) const {
+    const uint32_t pair = table_.At<fat::little_uint16_t>(3 * cluster / 2);
+    return cluster % 2 ? pair >> 4 : pair & 0xFFF;
+  }
+
+  FileSystemBufferHolder::BufferRef table_;
+};
+
+// Keeps a window of eight blocks of the table. The blocks in which each cluster is followed by the
+// next one are remembered and needn't be read again.
+template <class Number, uint32_t kMask>
+class FATXXHandler : public FATDriver::FATHandler {
+ public:
+  explicit FATXXHandler(FATDriver& driver)
+      : FATHandler(driver), per_block_(driver.BlockSize() / sizeof(Number)) {}
+
+  bool NextRun(ClusterRun& run) override {
+    if (!layout_.IsCluster(run.next)) return false;
+    const uint32_t table_block = run.next / per_block_;
+    const uint32_t block_end = (table_block + 1) * per_block_;
+    if (linked_blocks_.Find(table_block)) {
+      run = {.start = run.next, .end = block_end, .next = block_end};
+      return true;
+    }
+    const uint8_t* const entries = Load(table_block);
+    FollowChain(run, std::min(block_end, layout_.EndCluster()),
+                [&](uint32_t cluster) { return Entry(entries, cluster % per_block_); });
+    if (run.Length() == per_block_ && run.next == run.end) {
+      linked_blocks_.Insert(linked_blocks_.TakeNode(table_block));
+    }
+    return true;
+  }
+
+  uint32_t CountFree() override {
+    uint32_t free = 0;
+    const uint8_t* entries = nullptr;
+    for (uint32_t cluster = 2; cluster < layout_.EndCluster(); ++cluster) {
+      if (!entries || cluster % per_block_ == 0) entries = Load(cluster / per_block_);
+      free += Entry(entries, cluster % per_block_) == 0;
+    }
+    return free;
+  }
+
+ private:
+  // The entries of one block of the table.
+  const uint8_t* Load(uint32_t table_block) {
+    constexpr uint64_t kWindow = 8;
+    const uint64_t block = uint64_t(layout_.table_start) + table_block;
+    const uint64_t window = block / kWindow * kWindow;
+    const uint64_t start = std::max<uint64_t>(window, layout_.table_start);
+    if (!window_ || window_.FirstBlock() != start) {
+      const uint64_t table_end = uint64_t(layout_.table_start) + layout_.table_sectors;
+      window_ = driver_.GetBuffer(start, std::min(window + kWindow, table_end) - start);
+    }
+    return window_.Data() + (block - start) * driver_.BlockSize();
+  }
+  static uint32_t Entry(const uint8_t* entries, uint32_t index) {
+    using boost::endian::endian_load, boost::endian::order;
+    return endian_load<Number, sizeof(Number), order::little>(entries + index * sizeof(Number)) &
+           kMask;
+  }
+
+  const uint32_t per_block_;
+  FileSystemBufferHolder::BufferRef window_;
+  Common::ScapegoatTree linked_blocks_;
+};
+
+}  // namespace
+
+std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& driver) {
+  switch (driver.Layout().entry_bits) {
+    case 12:
+      return std::make_unique<FAT12Handler>(driver);
+    case 16:
+      return std::make_unique<FATXXHandler<uint16_t, 0xFFFF>>(driver);
+    default:
+      return std::make_unique<FATXXHandler<uint32_t, 0x0FFFFFFF>>(driver);
+  }
+}
+
+std::vector<ClusterRun> FATDriver::FATHandler::ReadChain(uint32_t first_cluster) {
+  std::vector<ClusterRun> runs;
+  uint64_t clusters = 0;
+  uint32_t mark =
+      0;  // the start of an earlier run, always moved on before the circle could miss it
+  for (ClusterRun run{.next = first_cluster}; NextRun(run); runs.push_back(run)) {
+    clusters += run.Length();
+    if (run.start == mark || clusters > layout_.cluster_count) {
+      throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    }
+    if (std::has_single_bit(runs.size() + 1)) mark = run.start;
+  }
+  return runs;
+}

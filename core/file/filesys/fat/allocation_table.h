@@ -1,0 +1,35 @@
+#pragma once
+
+#include <vector>
+
+#include "core/file/filesys/fat/driver.h"
+
+// Clusters of a chain that lie together on the disk.
+struct ClusterRun {
+  uint32_t start = 0;
+  uint32_t end = 0;   // the first one behind them
+  uint32_t next = 0;  // where the chain goes on; it ends unless this is a cluster of the volume
+
+  uint32_t Length() const { return end - start; }
+};
+
+// The volume's file allocation table: for each cluster the one that follows it in its file.
+class FATDriver::FATHandler {
+ public:
+  // Reads nothing yet.
+  static std::unique_ptr<FATHandler> Create(FATDriver& driver);
+  explicit FATHandler(FATDriver& driver) : driver_(driver), layout_(driver.Layout()) {}
+  virtual ~FATHandler() = default;
+
+  // Replaces the run by the one that begins with its `next`, as long as the table shows it at once;
+  // another may go right on from its end. False, and the run stays, when the chain ends there.
+  virtual bool NextRun(ClusterRun& run) = 0;
+  virtual uint32_t CountFree() = 0;
+
+  // A whole chain. Raises "The file is corrupted." when it runs in a circle.
+  std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
+
+ protected:
+  FATDriver& driver_;
+  const fat::VolumeLayout& layout_;
+};

@@ -1,0 +1,192 @@
+#include "core/file/filesys/fat/directory.h"
+
+#include <cstring>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/fat/allocation_table.h"
+#include "core/file/filesys/fat/file.h"
+#include "core/file/filesys/fat/iterator.h"
+#include "core/file/filesys/fat/names.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x46D9A2F7B18C305E, "core/file/filesys/fat/directory"};
+
+constexpr fat::ShortName kSelf{'.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
+constexpr fat::ShortName kParent{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
+
+bool IsDirectory(const fat::ShortEntry& entry) {
+  return (entry.attributes & (fat::kDirectoryAttribute | fat::kLabelAttribute)) ==
+         fat::kDirectoryAttribute;
+}
+
+}  // namespace
+
+FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
+    : DirectoryObject(driver, first_cluster), driver_(driver) {
+  const fat::VolumeLayout& layout = driver.Layout();
+  if (first_cluster == 0 && layout.root_cluster == 0) {
+    buffers_.push_back(
+        driver.GetBuffer(layout.first_data_sector - layout.root_sectors, layout.root_sectors));
+  } else {
+    const uint32_t start = first_cluster ? first_cluster : layout.root_cluster;
+    for (const ClusterRun& run : driver.Table().ReadChain(start)) {
+      for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
+        buffers_.push_back(driver.GetCluster(cluster));
+      }
+    }
+  }
+  per_buffer_ = buffers_[0].Size() / sizeof(fat::ShortEntry);
+  if (first_cluster && !IsSubdirectory()) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+}
+
+// Each begins with entries for itself and its parent.
+bool FATDriver::FATDirectory::IsSubdirectory() const {
+  const fat::ShortEntry& self = EntryAt(0);
+  const fat::ShortEntry& parent = EntryAt(1);
+  return self.name == kSelf && IsDirectory(self) && driver_.Layout().FirstCluster(self) == Id() &&
+         parent.name == kParent && IsDirectory(parent);
+}
+
+uint64_t FATDriver::FATDirectory::BytePosition(size_t place) const {
+  return buffers_[place / per_buffer_].FirstBlock() * driver_.BlockSize() +
+         place % per_buffer_ * sizeof(fat::ShortEntry);
+}
+
+bool FATDriver::FATDirectory::HasEntry(size_t place) const {
+  return place / per_buffer_ < buffers_.size() && EntryAt(place).name[0] != fat::ShortEntry::kEnd;
+}
+
+// Neither what is deleted or a label nor the entries that every subdirectory begins with.
+bool FATDriver::FATDirectory::IsVisibleEntry(const fat::ShortEntry& entry) const {
+  return entry.name[0] != '.' && entry.name[0] != fat::ShortEntry::kDeleted &&
+         !(entry.attributes & fat::kLabelAttribute) && driver_.PassesFilter(entry);
+}
+
+size_t FATDriver::FATDirectory::FindVisible(size_t place) const {
+  for (; HasEntry(place); ++place) {
+    if (IsVisibleEntry(EntryAt(place))) return place;
+  }
+  return kNone;
+}
+
+const fat::ShortEntry* FATDriver::FATDirectory::FindLabel() const {
+  for (size_t place = 0; HasEntry(place); ++place) {
+    const fat::ShortEntry& entry = EntryAt(place);
+    if (entry.name[0] != fat::ShortEntry::kDeleted && entry.attributes & fat::kLabelAttribute &&
+        entry.attributes != fat::kLongNameAttributes) {
+      return &entry;
+    }
+  }
+  return nullptr;
+}
+
+uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& name) const {
+  const uint8_t checksum = fat::Checksum(EntryAt(place).name);
+  name.clear();
+  for (uint32_t part = 1; part <= fat::LongNameEntry::kMostParts && part <= place; ++part) {
+    const auto& entry = EntryAt<const fat::LongNameEntry>(place - part);
+    if (entry.attributes != fat::kLongNameAttributes || entry.cluster != 0 ||
+        entry.checksum != checksum || (entry.part & ~entry.kLastPart) != part) {
+      return 0;
+    }
+    name.append(std::begin(entry.units1), std::end(entry.units1));
+    name.append(std::begin(entry.units2), std::end(entry.units2));
+    name.append(std::begin(entry.units3), std::end(entry.units3));
+    if (entry.part & entry.kLastPart) {
+      name.resize(std::min(name.find(u'\0'), name.size()));
+      return part;
+    }
+  }
+  return 0;
+}
+
+size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const {
+  size_t place = FindVisible(0);
+  while (place != kNone && EntryAt(place).name != name) place = FindVisible(place + 1);
+  return place;
+}
+
+size_t FATDriver::FATDirectory::FindLongName(std::u16string name) const {
+  driver_.NormalizeName(name);
+  std::u16string long_name;
+  size_t place = FindVisible(0);
+  for (; place != kNone; place = FindVisible(place + 1)) {
+    if (!ReadLongName(place, long_name)) continue;
+    driver_.NormalizeName(long_name);
+    if (long_name == name) break;
+  }
+  return place;
+}
+
+// A short name is found before a long one, wherever they stand.
+size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
+  const std::optional<fat::ShortName> short_name = fat::ParseShortName(name);
+  size_t place = short_name ? FindShortName(*short_name) : kNone;
+  if (place == kNone) place = FindLongName(name);
+  if (place == kNone) throw FileNotFound(kHere.At());
+  return place;
+}
+
+size_t FATDriver::FATDirectory::FindEntry(const file_identifier& id) const {
+  const void* const data = id.Data();
+  if (!data) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  fat::ShortName name;
+  memcpy(name.data(), data, name.size());
+  const size_t place = FindShortName(name);
+  if (place == kNone) throw FileNotFound(kHere.At());
+  return place;
+}
+
+uint64_t FATDriver::FATDirectory::FindSubdir(const std::u16string& name) {
+  const fat::ShortEntry& entry = EntryAt(FindEntry(name));
+  if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  // Only the entry for the parent leads to the root. Another one would make an endless tree.
+  const uint32_t cluster = driver_.Layout().FirstCluster(entry);
+  if (cluster == 0 || cluster == driver_.Layout().root_cluster) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  }
+  return cluster;
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::GetIterator() {
+  const size_t first = FindVisible(0);
+  if (first == kNone) return nullptr;
+  return std::make_unique<FATIterator>(*this, first);
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::GetIterator(
+    const std::u16string& name) {
+  return std::make_unique<FATIterator>(*this, FindEntry(name));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::GetIterator(
+    const file_identifier& id) {
+  return std::make_unique<FATIterator>(*this, FindEntry(id));
+}
+
+FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(const std::u16string& name) {
+  return OpenFileAt(FindEntry(name));
+}
+
+FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(IteratorObject* entry) {
+  const auto& cursor = static_cast<FATIterator&>(*entry);
+  if (&cursor.Directory() != this) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return OpenFileAt(cursor.Place());
+}
+
+FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(const file_identifier& id) {
+  return OpenFileAt(FindEntry(id));
+}
+
+FileSystemDriver::FileObject* FATDriver::FATDirectory::OpenFileAt(size_t place) {
+  const auto known = open_files_.find(place);
+  if (known != open_files_.end()) return known->second;
+  auto file = std::make_unique<FATFile>(*this, place);
+  open_files_.emplace(place, file.get());
+  return file.release();
+}
+
+void FATDriver::FATDirectory::Forget(const FATFile& file) {
+  open_files_.erase(file.Place());
+}

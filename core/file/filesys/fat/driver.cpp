@@ -1,0 +1,103 @@
+#include "core/file/filesys/fat/driver.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/common/file_errors.h"
+#include "core/common/text.h"
+#include "core/file/filesys/fat/allocation_table.h"
+#include "core/file/filesys/fat/directory.h"
+
+namespace {
+
+constexpr Common::SourceFile kHere{0x7B0D46E1C95A2F38, "core/file/filesys/fat/driver"};
+
+}  // namespace
+
+FileNotFound::FileNotFound(const Common::ErrorLocation& at)
+    : Error(at, Common::kFileNotFound.code) {}
+
+FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
+                     uint32_t cache_key, const uint8_t* first_block, const uint8_t* filter,
+                     uint32_t filter_size)
+    : FileSystemDriverWindows(disk, partition_start, volume_size, cache_key),
+      filter_(filter),
+      filter_size_(filter_size) {
+  if (BlockSize() < 512) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  BufferRef own_copy;
+  if (!first_block) {
+    own_copy = GetBuffer(0, 1);
+    first_block = own_copy.Data();
+  }
+  layout_ = fat::ReadLayout(*reinterpret_cast<const fat::BootSector*>(first_block), BlockSize(),
+                            VolumeSize());
+  table_ = FATHandler::Create(*this);
+}
+
+FATDriver::~FATDriver() {
+  ClearDirectoryCache();
+}
+
+std::unique_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenDirById(uint64_t id) {
+  const auto cluster = uint32_t(id);
+  if (id != 0 && !layout_.IsCluster(cluster)) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return std::make_unique<FATDirectory>(*this, cluster);
+}
+
+void FATDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
+  *total = layout_.FirstSector(layout_.EndCluster()) * BlockSize();
+  *free = *available = uint64_t(GetAvailableClusters()) * ClusterSize();
+}
+
+uint32_t FATDriver::GetAvailableClusters() {
+  if (free_clusters_) return *free_clusters_;
+  if (layout_.fs_info_sector) {
+    const BufferRef sector = GetBuffer(layout_.fs_info_sector, 1);
+    const auto& info = sector.At<fat::FSInfo>(0);
+    if (info.lead_signature == info.kLeadSignature && info.signature == info.kSignature &&
+        info.free_clusters < layout_.cluster_count) {
+      free_clusters_ = info.free_clusters;
+    }
+  }
+  if (!free_clusters_) free_clusters_ = table_->CountFree();
+  return *free_clusters_;
+}
+
+// The root directory's label holds. The one in the boot sector is often older.
+void FATDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
+  fat::ShortName name;
+  auto& root = static_cast<FATDirectory&>(*OpenCachedDirectory(0));
+  if (const fat::ShortEntry* entry = root.FindLabel()) {
+    name = entry->name;
+  } else {
+    const BufferRef sector = GetBuffer(0, 1);
+    const auto& boot = sector.At<fat::BootSector>(0);
+    memcpy(name.data(), layout_.root_cluster ? boot.fat32.label : boot.fat16.label, name.size());
+  }
+  std::replace(name.begin(), name.end(), '\0', ' ');
+  std::u16string label;
+  Common::FatToUnicode(label, name.data(), name.size());
+  label.resize(label.find_last_not_of(u' ') + 1);
+  buffer[label.copy(buffer, units - 1)] = 0;
+}
+
+int FATDriver::CompareNames(const file_identifier& a, const file_identifier& b) {
+  const void* const a_name = a.Data();
+  const void* const b_name = b.Data();
+  if (!a_name || !b_name) return (a_name != nullptr) - (b_name != nullptr);
+  const int order = memcmp(a_name, b_name, sizeof(fat::ShortName));
+  return (order > 0) - (order < 0);
+}
+
+void FATDriver::NormalizeName(std::u16string& name) {
+  Common::ToUpper(name);
+}
+
+bool FATDriver::PassesFilter(const fat::ShortEntry& entry) const {
+  if (filter_size_ == 0) return true;
+  if (entry.size == 0 && !(entry.attributes & fat::kDirectoryAttribute)) return true;
+  const uint32_t cluster = layout_.FirstCluster(entry);
+  if (cluster < 2) return true;
+  const uint32_t bit = cluster - 2;
+  return bit < filter_size_ && filter_[bit / 8] >> bit % 8 & 1;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "core/file/filesys/fat/format.h"
+
+namespace fat {
+
+// Where things lie on a volume. Sectors are blocks of the disk, counted from the volume's start.
+// Clusters count from 2; each table has an entry for each, and two unused ones before.
+struct VolumeLayout {
+  uint32_t entry_bits;  // of the tables: 12, 16 or 32
+  uint32_t table_start;
+  uint32_t table_sectors;
+  uint32_t root_cluster;  // 0 unless FAT32: there the root directory is an area of its own,
+  uint32_t root_sectors;  // of this size, right before the clusters
+  uint32_t first_data_sector;
+  uint32_t sectors_per_cluster;
+  uint32_t cluster_count;
+  uint32_t fs_info_sector;  // 0: none
+
+  uint32_t EndCluster() const { return cluster_count + 2; }
+  bool IsCluster(uint32_t cluster) const { return cluster >= 2 && cluster < EndCluster(); }
+  uint64_t FirstSector(uint32_t cluster) const {
+    return first_data_sector + uint64_t(cluster - 2) * sectors_per_cluster;
+  }
+  // Of the entry's data; not a cluster of the volume when it has none.
+  uint32_t FirstCluster(const ShortEntry& entry) const {
+    const uint32_t high = root_cluster ? uint32_t(entry.cluster_high) : 0;
+    return high << 16 | entry.cluster;
+  }
+};
+
+// Raises "The file is corrupted." unless all of it is a sound FAT volume's and fits into
+// `volume_size` blocks.
+VolumeLayout ReadLayout(const BootSector& boot, uint32_t block_size, uint64_t volume_size);
+
+}  // namespace fat

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/file/filesys/fat/format.h"
+
+namespace fat {
+
+// The form in which an entry would hold the name, or nothing when it can only be a long name.
+std::optional<ShortName> ParseShortName(std::u16string name);
+
+// As it is shown: "readme.TXT". Empty when a character can't be converted.
+std::u16string ShortNameToString(const ShortEntry& entry);
+
+// Ties a long name to its short entry.
+uint8_t Checksum(const ShortName& name);
+
+}  // namespace fat
