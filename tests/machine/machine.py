@@ -25,6 +25,8 @@ import unittest
 
 from screen import Screen
 
+__unittest = True  # a failure's trace begins in the test
+
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 BUILD = ROOT / "build"
 LOADER = BUILD / "efi/BOOTIA32.EFI"
