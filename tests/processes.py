@@ -4,6 +4,7 @@ import asyncio
 import os
 import pathlib
 import signal
+import sys
 import time
 
 ROOT = pathlib.Path(__file__).resolve().parents[1]
@@ -57,3 +58,7 @@ async def build(preset, jobs=CORES):
     else:
         print(f"  {preset} is built ({time.monotonic() - start:.0f} s)", flush=True)
     return status == 0
+
+
+if __name__ == "__main__":
+    sys.exit(0 if asyncio.run(build(sys.argv[1])) else 1)
