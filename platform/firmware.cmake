@@ -11,10 +11,11 @@ set(CMAKE_TRY_COMPILE_TARGET_TYPE STATIC_LIBRARY)
 # The compiler's headers declare another system's C library. Ours has the same names; these say
 # that it is linked, not imported, and that time_t has 64 bits.
 set(flags "-D_CRTIMP= -D__MINGW_USE_VC2005_COMPAT -ffunction-sections -fdata-sections")
-set(CMAKE_C_FLAGS_INIT ${flags})
+# Functions without exception frames go when nobody calls them; no exception passes through C.
+set(CMAKE_C_FLAGS_INIT "${flags} -fno-asynchronous-unwind-tables")
 set(CMAKE_CXX_FLAGS_INIT ${flags})
 
-# Behind all of ours on the linker's command line.
+# Behind all of ours on the linker's command line; they need no operating system.
 set(CMAKE_CXX_STANDARD_LIBRARIES "-lstdc++ -lgcc_eh -lgcc")
 
 # Boost is headers alone, so the machine's serve here too, but none that lie beside them.

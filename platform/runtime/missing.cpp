@@ -1,50 +1,76 @@
-// What the compiler's libraries would ask of an operating system. They do so only where there are
-// threads or files; should it happen after all, the program stops and names the function.
+// What the libraries would ask of an operating system. They do so only where there are threads or
+// files; should one of them do it after all, the program stops and names the function.
 #include <cxxabi.h>
 
+#include <cstddef>
 #include <typeinfo>
 
 #include "platform/runtime/runtime.h"
 
-#define MISSING(function, arguments)                                                     \
-  extern "C" void (*const import_##function)() asm("__imp__" #function arguments) = [] { \
-    Platform::Stop("There is no function ", #function);                                  \
+#define MISSING(function)                                     \
+  extern "C" void missing_##function() asm("_" #function);    \
+  void missing_##function() {                                 \
+    Platform::Stop("There is no function here: ", #function); \
   }
 
-MISSING(CloseHandle, "@4");
-MISSING(CreateSemaphoreW, "@16");
-MISSING(GetCurrentThreadId, "@0");
-MISSING(GetLastError, "@0");
-MISSING(ReleaseSemaphore, "@12");
-MISSING(SetLastError, "@4");
-MISSING(Sleep, "@4");
-MISSING(TlsAlloc, "@0");
-MISSING(TlsFree, "@4");
-MISSING(TlsGetValue, "@4");
-MISSING(TlsSetValue, "@8");
-MISSING(WaitForSingleObject, "@8");
-MISSING(rand_s, "");
-MISSING(_errno, "");
+MISSING(__mingw_vsscanf)
+MISSING(__mingwthr_key_dtor)
+MISSING(close)
+MISSING(read)
+MISSING(stat)
+
+// The same for what would be imported: pointers to functions with so many bytes of arguments.
+#define MISSING_IMPORT(function, arguments)                                              \
+  extern "C" void (*const import_##function)() asm("__imp__" #function arguments) = [] { \
+    Platform::Stop("There is no function here: ", #function);                            \
+  };
+
+MISSING_IMPORT(CloseHandle, "@4")
+MISSING_IMPORT(CreateSemaphoreW, "@16")
+MISSING_IMPORT(GetCurrentThreadId, "@0")
+MISSING_IMPORT(GetLastError, "@0")
+MISSING_IMPORT(ReleaseSemaphore, "@12")
+MISSING_IMPORT(SetLastError, "@4")
+MISSING_IMPORT(Sleep, "@4")
+MISSING_IMPORT(TlsAlloc, "@0")
+MISSING_IMPORT(TlsFree, "@4")
+MISSING_IMPORT(TlsGetValue, "@4")
+MISSING_IMPORT(TlsSetValue, "@8")
+MISSING_IMPORT(WaitForSingleObject, "@8")
+MISSING_IMPORT(rand_s, "")
 
 extern "C" {
 
 int _CRT_MT = 0;  // this says that there are no threads
 
-int __mingwthr_key_dtor(unsigned long, void (*)(void*)) {
-  Platform::Stop("There is no function ", "__mingwthr_key_dtor");
+int* _errno() {
+  static int number;
+  return &number;
 }
+extern int* (*const import_errno)() asm("__imp___errno") = _errno;
 
-int close(int) {
-  Platform::Stop("There is no function ", "close");
-}
-
-int read(int, void*, unsigned) {
-  Platform::Stop("There is no function ", "read");
+char* strerror(int) {
+  static char text[] = "unknown error";  // nothing here sets one that has a text
+  return text;
 }
 
 void abort() {
   Platform::Stop("The program gave up");
 }
+
+// Libcrypto finds no source of random numbers and says so when one is needed. Checking signatures
+// needs none.
+size_t ossl_pool_acquire_entropy(void*) {
+  return 0;
+}
+int ossl_pool_add_nonce_data(void*) {
+  return 0;
+}
+int ossl_rand_pool_init() {
+  return 1;
+}
+void ossl_rand_pool_cleanup() {}
+void ossl_rand_pool_keep_random_devices_open(int) {}
 
 }  // extern "C"
 

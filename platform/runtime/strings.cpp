@@ -1,6 +1,7 @@
-// Memory and text functions of the C library.
-#include <cstddef>
-#include <cstdint>
+// Functions of the C library on memory, text and characters.
+#include <stddef.h>
+#include <stdint.h>
+#include <stdlib.h>
 
 extern "C" {
 
@@ -47,10 +48,32 @@ size_t strlen(const char* text) {
   return length;
 }
 
-int strcmp(const char* a, const char* b) {
-  for (; *a && *a == *b; a++, b++) {
+int strncmp(const char* a, const char* b, size_t size) {
+  for (; size > 0; size--, a++, b++) {
+    if (*a != *b || !*a) return uint8_t(*a) - uint8_t(*b);
   }
-  return uint8_t(*a) - uint8_t(*b);
+  return 0;
+}
+
+int strcmp(const char* a, const char* b) {
+  return strncmp(a, b, SIZE_MAX);
+}
+
+char* strcpy(char* to, const char* from) {
+  memcpy(to, from, strlen(from) + 1);
+  return to;
+}
+
+char* strncpy(char* to, const char* from, size_t size) {
+  size_t i = 0;
+  for (; i < size && from[i]; i++) to[i] = from[i];
+  for (; i < size; i++) to[i] = 0;
+  return to;
+}
+
+char* strdup(const char* text) {
+  char* const copy = static_cast<char*>(malloc(strlen(text) + 1));
+  return copy ? strcpy(copy, text) : nullptr;
 }
 
 // Also finds the terminator.
@@ -61,10 +84,44 @@ char* strchr(const char* text, int character) {
   return const_cast<char*>(text);
 }
 
-size_t strcspn(const char* text, const char* ends) {
+char* strrchr(const char* text, int character) {
+  for (size_t i = strlen(text) + 1; i-- > 0;) {
+    if (text[i] == char(character)) return const_cast<char*>(text + i);
+  }
+  return nullptr;
+}
+
+char* strstr(const char* text, const char* part) {
+  const size_t size = strlen(part);
+  for (;; text++) {
+    if (!strncmp(text, part, size)) return const_cast<char*>(text);
+    if (!*text) return nullptr;
+  }
+}
+
+size_t strspn(const char* text, const char* characters) {
   size_t length = 0;
-  while (!strchr(ends, text[length])) length++;
+  while (text[length] && strchr(characters, text[length])) length++;
   return length;
+}
+
+size_t strcspn(const char* text, const char* characters) {
+  size_t length = 0;
+  while (!strchr(characters, text[length])) length++;
+  return length;
+}
+
+char* strpbrk(const char* text, const char* characters) {
+  text += strcspn(text, characters);
+  return *text ? const_cast<char*>(text) : nullptr;
+}
+
+int isspace(int character) {
+  return character == ' ' || (character >= '\t' && character <= '\r');
+}
+
+int tolower(int character) {
+  return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
 }
 
 }  // extern "C"
