@@ -281,6 +281,16 @@ TEST_F(DamagedFatVolumes, WhatAShortFileHasIsRead) {
   EXPECT_EQ(data.substr(0, 692), RunFatTools("seq 200"));
 }
 
+TEST_F(DamagedFatVolumes, WhatCameBeforeAFailureCounts) {
+  const std::unique_ptr<ri_file> file(volume.Mount()->Open(u"file", false));
+  volume.disk.Fail(2);
+  char data[692];
+  uint32_t got = 0;
+  file->Read(data, sizeof(data), &got);
+  EXPECT_EQ(file->TakeError().Code(), Common::kReadFailed.code);
+  EXPECT_EQ(got, 512u);
+}
+
 TEST_F(DamagedFatVolumes, TheTableInUseIsRead) {
   const uint32_t first = Cluster(kDir);
   volume.Boot().fat32.flags = 0x81;
