@@ -120,18 +120,4 @@ int tolower(int character) {
   return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
 }
 
-// Also finds the terminator.
-char* strchr(const char* text, int character) {
-  for (; *text != char(character); text++) {
-    if (!*text) return nullptr;
-  }
-  return const_cast<char*>(text);
-}
-
-size_t strcspn(const char* text, const char* ends) {
-  size_t length = 0;
-  while (!strchr(ends, text[length])) length++;
-  return length;
-}
-
 }  // extern "C"
