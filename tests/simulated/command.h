@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <string>
 
@@ -16,11 +15,16 @@ inline std::string RunCommand(const std::string& command, const std::string& inp
   if (!mkdtemp(directory.data())) throw std::runtime_error("no temporary folder");
   std::ofstream(directory + "/in", std::ios::binary) << input;
   const int status = system(("cd " + directory + " && (" + command + ") <in >out").c_str());
-  std::ifstream file(directory + "/out", std::ios::binary);
-  std::string output{std::istreambuf_iterator<char>(file), {}};
+  std::string output(std::filesystem::file_size(directory + "/out"), 0);
+  std::ifstream(directory + "/out", std::ios::binary).read(output.data(), output.size());
   std::filesystem::remove_all(directory);
   if (status != 0) throw std::runtime_error(command + " failed");
   return output;
+}
+
+// The path of another program that was built with the tests.
+inline std::string BuiltProgram(const std::string& name) {
+  return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
 }
 
 }  // namespace Simulated

@@ -3,11 +3,19 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <stdexcept>
 #include <string>
 
 #include "core/common/text.h"
 #include "tests/simulated/firmware.h"
+
+namespace {
+
+// The firmware has no time zones, so that local time is UTC.
+[[maybe_unused]] const int no_time_zone = setenv("TZ", "", 1);
+
+}  // namespace
 
 namespace Platform {
 

@@ -2,6 +2,7 @@
 // tool says, or looked into by a person.
 
 #include <openssl/evp.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -87,14 +88,15 @@ void Walk(i_dir& directory, const std::string& path, const Visit& visit) {
 }
 
 void ReadAll(ri_file& file, const std::function<void(const void*, size_t)>& take) {
-  constexpr uint64_t kAlignment = 4096;
+  // Touching small pages for the first time would take longer than reading the image.
+  constexpr uint64_t kLargePage = 2 << 20;
   constexpr uint64_t kLargestPiece = 64 << 20;
-  const uint64_t size = std::min(file.GetSize(), kLargestPiece) / kAlignment * kAlignment;
-  const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(kAlignment, size + kAlignment),
-                                                     free);
+  const uint64_t size = (std::min(file.GetSize(), kLargestPiece) / kLargePage + 1) * kLargePage;
+  const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(kLargePage, size), free);
+  if (size > kLargePage) madvise(piece.get(), size, MADV_HUGEPAGE);
   for (;;) {
     uint32_t got = 0;
-    file.Read(piece.get(), uint32_t(size + kAlignment), &got);
+    file.Read(piece.get(), uint32_t(size), &got);
     Check(file);
     if (!got) break;
     take(piece.get(), got);

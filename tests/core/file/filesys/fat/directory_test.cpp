@@ -1,0 +1,210 @@
+// Directories made by hand, for what the tools don't write.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <tuple>
+
+#include "core/file/filesys/fat/names.h"
+#include "core/file/filesys/fat/times.h"
+#include "core/file/identifier.h"
+#include "tests/core/file/filesys/fat/fat_volume.h"
+#include "tests/simulated/firmware.h"
+
+namespace {
+
+using fat::LongNameEntry;
+using fat::ShortEntry;
+
+ShortEntry Short(std::string_view name, uint8_t attributes = 0x20, uint8_t lower_case = 0) {
+  ShortEntry entry{};
+  entry.name.fill(' ');
+  name.copy(entry.name.data(), entry.name.size());
+  entry.attributes = attributes;
+  entry.shown_in_lower_case = lower_case;
+  return entry;
+}
+
+class FatDirectories : public testing::Test {
+ protected:
+  FatVolume volume{"1440K", "-F 12"};
+  size_t end = (volume.Layout().first_data_sector - volume.Layout().root_sectors) * 512;
+
+  void Add(ShortEntry entry, uint32_t size = 0) {
+    entry.size = size;
+    volume.At<ShortEntry>(end) = entry;
+    end += sizeof(entry);
+  }
+  // One part of a long name, of 13 characters at most.
+  void AddPart(uint8_t part, std::string text, std::string_view short_name) {
+    LongNameEntry entry{};
+    text.resize(13);
+    std::copy_n(text.data(), 5, entry.units1);
+    std::copy_n(text.data() + 5, 6, entry.units2);
+    std::copy_n(text.data() + 11, 2, entry.units3);
+    entry.part = part;
+    entry.attributes = 0x0F;
+    entry.checksum = fat::Checksum(Short(short_name).name);
+    volume.At<LongNameEntry>(end) = entry;
+    end += sizeof(entry);
+  }
+  std::string ListRoot() { return List(*volume.Mount()); }
+};
+
+TEST_F(FatDirectories, ShowShortNames) {
+  Add(Short("README  TXT"));
+  Add(Short("README  TXT", 0x20, 0x08));
+  Add(Short("README  TXT", 0x20, 0x18));
+  Add(Short("NOTHING"));
+  Add(
+      Short("\xE5"
+            "ELETED    "));
+  Add(Short("LABEL", 0x08));
+  Add(Short(".", 0x10));
+  Add(Short("A B     C D"));
+  Add(Short(std::string(11, '\0')));
+  Add(Short("BEHIND"));
+  EXPECT_EQ(ListRoot(), "README.TXT readme.TXT readme.txt NOTHING A B.C D ");
+}
+
+TEST_F(FatDirectories, ShowSoundLongNames) {
+  AddPart(0x42, " long name", "SOUND      ");
+  AddPart(0x01, "A sound, very", "SOUND      ");
+  Add(Short("SOUND"));
+  AddPart(0x41, "another's", "CHECKSUM   ");
+  Add(Short("ANOTHER"));
+  AddPart(0x43, "c", "GAP        ");
+  AddPart(0x01, "a", "GAP        ");
+  Add(Short("GAP"));
+  AddPart(0x02, "b", "OPEN       ");
+  AddPart(0x01, "a", "OPEN       ");
+  Add(Short("OPEN"));
+  for (const uint8_t parts : {21, 20}) {
+    const std::string name = parts == 21 ? "TOOLONG    " : "LONGEST    ";
+    AddPart(0x40 | parts, "!", name);
+    for (uint8_t part = parts - 1; part > 0; --part) AddPart(part, "thirteen char", name);
+    Add(Short(name));
+  }
+  std::string longest;
+  for (int part = 1; part < 20; ++part) longest += "thirteen char";
+  EXPECT_EQ(ListRoot(), "A sound, very long name ANOTHER GAP OPEN TOOLONG " + longest + "! ");
+
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  std::unique_ptr<i_dir::iterator> entry(root->GetIterator(u"a SOUND, very long NAME"));
+  EXPECT_EQ(std::u16string(entry->ShortName()), u"SOUND");
+  entry->Next();
+  EXPECT_EQ(entry->ShortName(), nullptr);
+}
+
+TEST_F(FatDirectories, FindShortNamesFirst) {
+  AddPart(0x41, "b.txt", "A          ");
+  Add(Short("A"), 1);
+  Add(Short("B       TXT"), 2);
+  AddPart(0x41, "two.dots.txt", "TWODOT~1TXT");
+  Add(Short("TWODOT~1TXT"), 3);
+  Add(Short("DIR", 0x10));
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const struct {
+    const char16_t* name;
+    uint32_t size;  // or the error
+  } cases[] = {{u"B.TXT", 2},
+               {u"b.txt", 2},
+               {u"a", 1},
+               {u"Two.dots.txt", 3},
+               {u"twodot~1.txt", 3},
+               {u"b", Common::kFileNotFound.code},
+               {u"a.b.c", Common::kFileNotFound.code},
+               {u"longer than eight", Common::kFileNotFound.code},
+               {u"a/b", Common::kOpenFailed.code},
+               {u"dir", Common::kOpenFailed.code}};
+  for (const auto& c : cases) {
+    const std::unique_ptr<ri_file> file(root->Open(c.name, false));
+    EXPECT_EQ(file ? file->GetSize() : root->TakeError().Code(), c.size);
+  }
+
+  // An identifier names the same entry.
+  const std::unique_ptr<i_dir::iterator> a(root->GetIterator(u"a")), b(root->GetIterator(u"b.txt"));
+  const std::unique_ptr<file_identifier> a_id(a->GetIdentifier()), b_id(b->GetIdentifier());
+  EXPECT_EQ(std::unique_ptr<ri_file>(root->Open(b_id.get(), false))->GetSize(), 2u);
+  EXPECT_EQ(root->CompareNames(*a_id, *b_id), -1);
+  EXPECT_EQ(root->CompareNames(*b_id, *b_id), 0);
+  EXPECT_EQ(root->CompareNames(*b_id, the_identifier(u"b.txt", nullptr, 0)), 1);
+  EXPECT_EQ(b->InodeId(), end - 4 * sizeof(ShortEntry));
+}
+
+// The code page's letter 0xE5 would mark a deleted entry at the start of a name.
+TEST_F(FatDirectories, TakeLettersFromTheFirmware) {
+  efi::UnicodeCollation collation{};
+  collation.StrUpr = collation.StrLwr = [](efi::UnicodeCollation*, char16_t*) {};
+  collation.FatToStr = [](efi::UnicodeCollation*, efi::Uintn size, const char* fat,
+                          char16_t* text) {
+    std::transform(fat, fat + size, text, [](char c) { return c == '\xE5' ? u'\u00D5' : c; });
+  };
+  collation.StrToFat = [](efi::UnicodeCollation*, const char16_t*, efi::Uintn, char* fat) {
+    *fat = '\xE5';
+    return efi::Boolean(false);
+  };
+  Simulated::Firmware firmware;
+  firmware.Install(efi::kUnicodeCollationGuid, &collation);
+  Add(Short("\x05\xE5"), 5);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  EXPECT_EQ(List(*root), "\u00D5\u00D5 ");
+  EXPECT_EQ(std::unique_ptr<ri_file>(root->Open(u"\u00D5\u00D5", false))->GetSize(), 5u);
+}
+
+TEST_F(FatDirectories, HoldTheVolumesLabel) {
+  const auto label = [&](uint32_t units) {
+    char16_t text[16];
+    volume.Mount()->GetVolumeLabel(text, units);
+    return std::u16string(text);
+  };
+  EXPECT_EQ(label(16), u"NO NAME") << "what mkfs.fat writes into the boot sector";
+  Add(Short("\xE5LD", 0x08));
+  AddPart(0x41, "x", "OTHER      ");
+  EXPECT_EQ(label(16), u"NO NAME");
+  Add(Short("MY  DISK", 0x28));
+  EXPECT_EQ(label(16), u"MY  DISK");
+  EXPECT_EQ(label(3), u"MY");
+  EXPECT_EQ(label(1), u"");
+}
+
+TEST_F(FatDirectories, HideWhatTheFilterLeavesOut) {
+  const auto add = [&](const char* name, uint16_t cluster, uint32_t size, uint8_t attributes = 0) {
+    ShortEntry entry = Short(name, attributes);
+    entry.cluster = cluster;
+    Add(entry, size);
+  };
+  add("SEEN       ", 2, 1);
+  add("HIDDEN     ", 3, 1);
+  add("SEEN2      ", 11, 1);
+  add("BEYOND     ", 12, 1);
+  add("EMPTY      ", 3, 0);
+  add("DIR        ", 3, 0, 0x10);
+  add("NOWHERE    ", 0, 0, 0x10);
+  const uint8_t filter[] = {0x01, 0x02};
+  const std::unique_ptr<rio_dir> root =
+      FileSystemFactoryTable[3].OpenFilteredFileSystemRoot(&volume.disk, filter, 10);
+  EXPECT_EQ(List(*root), "SEEN SEEN2 EMPTY NOWHERE ");
+}
+
+TEST(FatTimes, AreLocalTimes) {
+  const struct {
+    int64_t milliseconds;
+    fat::Time time;
+  } cases[] = {
+      {315532800000, {0x0021, 0, 0}},                // 1980-01-01
+      {1709210097230, {0x585D, 0x645C, 123}},        // 2024-02-29 12:34:57.23
+      {4354819198000 + 1990, {0xFF9F, 0xBF7D, 199}}  // 2107-12-31 23:59:59.99
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(fat::FromFATDateTime(c.time), c.milliseconds);
+    const fat::Time time = fat::ToFATDateTime(c.milliseconds);
+    EXPECT_EQ(std::tie(time.date, time.time, time.count_10ms),
+              std::tie(c.time.date, c.time.time, c.time.count_10ms));
+  }
+  EXPECT_EQ(fat::FromFATDateTime({}), 0);
+  for (const int64_t outside : {int64_t(315532799999), int64_t(4354819200000), int64_t(-1)}) {
+    EXPECT_EQ(fat::ToFATDateTime(outside).date, 0);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,63 @@
+"""Partitions are found by their GUIDs and read through the firmware's drivers for all disks."""
+
+import hashlib
+
+from disks import MIB, Partition, fat_volume, gpt_disk
+from machine import BUILD, Disk, MachineTest
+
+WRITE_FAULT = '[inject-error]\nevent = "write_aio"\nerrno = "5"\n'
+
+
+def digest(data):
+    return hashlib.md5(data).hexdigest()
+
+
+class Partitions(MachineTest):
+
+    def make_disk(self, number, **options):
+        """A disk with one FAT partition of this number."""
+        files = {f"file{number}": b"%d " % number * 1_000_000, "A long name.text": b"short"}
+        if number == 1:
+            files["EFI/BOOT/BOOTIA32.EFI"] = BUILD / "efi/partitions.efi"
+        volume = fat_volume(self.folder / f"volume{number}", files)
+        partition = Partition(volume, guid=f"11223344-5566-7788-99AA-BBCCDDEEFF0{number}")
+        disk = gpt_disk(self.folder / f"disk{number}", partition)
+        with open(volume, "rb") as file:
+            start = digest(file.read(MIB))
+        lines = [
+            f"partition {number} error 0", f"start {start}",
+            f"file A long name.text {digest(b'short')} error 0",
+            f"file file{number} {digest(files[f'file{number}'])} error 0"
+        ]
+        return Disk(disk, **options), lines
+
+    def test_open_on_disks_of_all_kinds(self):
+        written = "written with error 0, beyond the end 10D002"
+        refused = "written with error 10D008, beyond the end 10D002"
+        failed = "written with error 10D007, beyond the end 10D002"
+        cases = [
+            (dict(interface="virtio"), written),
+            (dict(interface="sata"), written),
+            (dict(interface="nvme"), written),
+            (dict(interface="usb"), written),
+            (dict(interface="virtio", read_only=True), refused),
+            (dict(interface="virtio", faults=WRITE_FAULT), failed),
+        ]
+        disks = []
+        expected = []
+        for number, (options, last_line) in enumerate(cases, 1):
+            disk, lines = self.make_disk(number, **options)
+            disks.append(disk)
+            expected += lines + [last_line]
+        expected += [f"partition {number} error 10D00E" for number in (7, 8, 9)]
+
+        machine = self.start(*disks)
+        machine.wait_for("partition 1")
+        output = "partition 1" + machine.wait_for("The end")
+        machine.stop()
+        self.assertEqual(output.split("\n")[:-1], expected)
+        for disk, (_, last_line) in zip(disks, cases):
+            with open(disk.image, "rb") as file:
+                file.seek(MIB + 64 * MIB - 512)
+                last_block = file.read(512)
+            self.assertEqual(last_block, (b"\xA5" if last_line == written else b"\0") * 512)
