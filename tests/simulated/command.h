@@ -26,9 +26,4 @@ inline std::string RunCommand(const std::string& command, const std::string& inp
   return output;
 }
 
-// The path of another program that was built with the tests.
-inline std::string BuiltProgram(const std::string& name) {
-  return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
-}
-
 }  // namespace Simulated
