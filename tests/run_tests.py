@@ -60,9 +60,10 @@ class Run:
     def _add(self, result, show=True):
         self._results.append(result)
         if result.outcome == "failed" or show:
-            message = re.sub("^", "    ", "\n" + result.message.strip("\n"), flags=re.M)
-            print(f"  {result.outcome}  {result.name}{message if result.message else ''}",
-                  flush=True)
+            print(f"  {result.outcome}  {result.name}")
+            for line in result.message.strip().splitlines():
+                print("    " + line)
+            sys.stdout.flush()
 
     def _summary(self):
         count = collections.Counter(result.outcome for result in self._results)
@@ -127,19 +128,22 @@ class Run:
         """A test that ends the program is a failed one, and the program starts again for the rest."""
         while tests:
             async with self._free_cores:
-                _, output = await run(program, f"--gtest_filter={':'.join(tests)}", seconds=SECONDS)
-            done = {}
-            for name, message, outcome in UNIT_TEST.findall(output):
-                done[name] = Result(f"{preset} {name}", OUTCOMES[outcome], message)
-            ended, begun, message = output.rpartition("[ RUN      ] ")
-            name = message.split("\n")[0]
+                status, output = await run(program, f"--gtest_filter={':'.join(tests)}",
+                                           seconds=SECONDS)
+            done = {name: Result(f"{preset} {name}", OUTCOMES[outcome],
+                                 "" if outcome == "OK" else message)
+                    for name, message, outcome in UNIT_TEST.findall(output)}
+            failed = any(result.outcome == "failed" for result in done.values())
+            _, begun, last = output.rpartition("[ RUN      ] ")
+            name, _, message = last.partition("\n")
             if begun and name not in done:
+                message += f"\nThe test ended its program with status {status}."
                 done[name] = Result(f"{preset} {name}", "failed", message)
-            elif len(done) < len(tests):  # it ended outside a test
-                done = {name: Result(f"{preset} {name}", "failed", output) for name in tests}
+            elif len(done) < len(tests) or status != int(failed):  # such as memory never freed
+                self._add(Result(f"{preset} program around its tests", "failed",
+                                 output.rpartition("[==========] ")[2]))
+                tests = []
             for result in done.values():
-                if result.outcome == "passed":
-                    result.message = ""
                 self._add(result, show=bool(self._wanted))
             tests = [name for name in tests if name not in done]
 

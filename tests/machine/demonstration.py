@@ -1,10 +1,12 @@
 """Lays out a disk with the loader and boots it in this terminal. Called by ./run."""
 
 import os
+import pathlib
 import shutil
+import sys
 
 from disks import EFI_SYSTEM, Partition, fat_volume, gpt_disk
-from machine import BUILD, LOADER, VARIABLES, emulator_command
+from machine import LOADER, VARIABLES, emulator_command
 
 # The keys are such that every terminal sends them.
 CONFIGURATION = r"""<Vantrel>
@@ -37,12 +39,11 @@ def make_disk(folder):
     )
 
 
-def main():
-    folder = BUILD / "demonstration"
+def main(folder):
     folder.mkdir(exist_ok=True)
     disk = make_disk(folder)
     variables = shutil.copyfile(VARIABLES, folder / "variables")
-    print(f"""Booting {disk.relative_to(BUILD.parent)} on an emulated machine with 32-bit firmware.
+    print(f"""Booting {disk} on an emulated machine with 32-bit firmware.
 To leave, press Ctrl-A, then X.""", flush=True)
     command = emulator_command(variables) + [
         "-nodefaults", "-m", "512", "-serial", "mon:stdio",
@@ -52,4 +53,4 @@ To leave, press Ctrl-A, then X.""", flush=True)
 
 
 if __name__ == "__main__":
-    main()
+    main(pathlib.Path(sys.argv[1]))

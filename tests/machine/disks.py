@@ -1,6 +1,7 @@
 """Makes volumes and disks for the machines, with the distribution's own tools."""
 
 import dataclasses
+import os
 import pathlib
 import subprocess
 import tempfile
@@ -9,6 +10,8 @@ EFI_SYSTEM = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B"
 LINUX_DATA = "0FC63DAF-8483-4772-8E79-3D69D8477DE4"
 BASIC_DATA = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7"
 MIB = 1 << 20
+
+os.environ["PATH"] += ":/usr/sbin"  # where the tools are that only an administrator finds
 
 
 def run(*command, **options):

@@ -37,6 +37,9 @@ VARIABLES = pathlib.Path("/usr/share/OVMF/OVMF32_VARS_4M.fd")
 # PkKek-1-snakeoil.key of the package ovmf (passphrase "snakeoil"). Its shell doesn't start then.
 SECURE_BOOT_VARIABLES = pathlib.Path("/usr/share/OVMF/OVMF_VARS_4M.snakeoil.fd")
 
+# Seconds. A program that has just asked for a key may still drop what was typed before.
+REACTION_TIME = 0.5
+
 DEVICES = {
     "virtio": "virtio-blk-pci",
     "sata": "ide-hd",  # can't be read-only
@@ -204,6 +207,7 @@ class Machine:
 
     def press(self, *keys):
         """Presses keys on the keyboard, such as "f1", "shift-y", "esc", "ret", "up"."""
+        time.sleep(REACTION_TIME)
         for key in keys:
             answer = self.command("human-monitor-command", **{"command-line": f"sendkey {key}"})
             assert not answer, answer
@@ -211,6 +215,7 @@ class Machine:
 
     def type(self, text):
         """Types text on the terminal at the serial line; "\\r" is its Enter key."""
+        time.sleep(REACTION_TIME)
         self._process.stdin.write(text.encode())
         self._process.stdin.flush()
 

@@ -146,7 +146,7 @@ TEST(FatVolumes, ReadFilesFromAnywhere) {
     file->Read(data.data() + 1, c.count, &got);
     EXPECT_FALSE(file->HasError());
     EXPECT_TRUE(data.substr(1, got) ==
-                contents.substr(std::min(c.position, contents.size()), c.count))
+                contents.substr(std::min<uint64_t>(c.position, contents.size()), c.count))
         << c.position;
   }
 
