@@ -146,7 +146,7 @@ TEST(FatVolumes, ReadFilesFromAnywhere) {
     file->Read(data.data() + 1, c.count, &got);
     EXPECT_FALSE(file->HasError());
     EXPECT_TRUE(data.substr(1, got) ==
-                contents.substr(std::min(c.position, contents.size()), c.count))
+                contents.substr(std::min<uint64_t>(c.position, contents.size()), c.count))
         << c.position;
   }
 
@@ -157,7 +157,7 @@ TEST(FatVolumes, ReadFilesFromAnywhere) {
     file->Seek(found);
     file->IOCTL(&piece);
     ASSERT_FALSE(file->HasError());
-    const size_t size = std::min(piece.block_count * 512, contents.size() - found);
+    const size_t size = std::min<uint64_t>(piece.block_count * 512, contents.size() - found);
     EXPECT_TRUE(volume.disk.bytes.compare(piece.first_block * 512, size,
                                           contents.substr(found, size)) == 0);
     if (found == 0) first_piece = piece.block_count;
