@@ -23,7 +23,7 @@ void ExecuteFile(const std::u16string& path) {
   const uint64_t size = file->GetSize();
   if (size == 0) throw Common::Error(at(573), kRuntimeError);
   if (file->HasError()) throw Common::Error(at(578), kRuntimeError, file->TakeError());
-  const auto content = AllocateFile(size, at(578), kRuntimeError);
+  const auto content = AllocateBuffer(size, at(578), kRuntimeError);
   file->Read(content.get(), uint32_t(size));
   if (file->HasError()) throw Common::Error(at(578), kRuntimeError, file->TakeError());
   file.reset();

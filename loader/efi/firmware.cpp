@@ -18,8 +18,8 @@ void CheckObject(efi::Status status, const void* object, const Common::ErrorLoca
   if (!object) throw Common::Error(at, failure);
 }
 
-std::unique_ptr<unsigned char[]> AllocateFile(uint64_t size, const Common::ErrorLocation& at,
-                                              const Common::Failure& failure) {
+std::unique_ptr<unsigned char[]> AllocateBuffer(uint64_t size, const Common::ErrorLocation& at,
+                                                const Common::Failure& failure) {
   std::unique_ptr<unsigned char[]> memory;
   if (size <= UINT32_MAX) memory.reset(new (std::nothrow) unsigned char[size]);
   if (!memory) throw Common::Error(at, failure, Common::Error(at, Common::kNotEnoughMemory));

@@ -31,8 +31,9 @@ struct PoolDeleter {
 template <typename Type>
 using PoolPointer = std::unique_ptr<Type, PoolDeleter>;
 
-// Memory for a whole file. What can't be had, sizes of 4 GiB and more included, is a failure.
-std::unique_ptr<unsigned char[]> AllocateFile(uint64_t size, const Common::ErrorLocation& at,
-                                              const Common::Failure& failure);
+// Memory of a size that comes from outside. What can't be had, 4 GiB and more included, is a
+// failure.
+std::unique_ptr<unsigned char[]> AllocateBuffer(uint64_t size, const Common::ErrorLocation& at,
+                                                const Common::Failure& failure);
 
 }  // namespace EfiLoader

@@ -48,8 +48,9 @@ FileDescription Describe(const OwnedFile& file, const Common::ErrorLocation& at)
     CheckStatus(status == efi::kBufferTooSmall ? efi::kSuccess : status, at, Common::kOpenFailed);
     throw Common::Error(at, Common::kOpenFailed);
   }
-  const auto memory = AllocateFile(size, at, Common::kOpenFailed);
-  status = file->GetInfo(file.get(), &efi::kFileInfoGuid, &size, memory.get());
+  const auto memory = AllocateBuffer(size, at, Common::kOpenFailed);
+  efi::Uintn written = size;
+  status = file->GetInfo(file.get(), &efi::kFileInfoGuid, &written, memory.get());
   CheckStatus(status, at, Common::kOpenFailed);
   const auto* info = reinterpret_cast<const efi::FileInfo*>(memory.get());
   const size_t room = (size - offsetof(efi::FileInfo, FileName)) / sizeof(char16_t);
@@ -87,7 +88,7 @@ std::unique_ptr<ri_file> LoadWholeFile(efi::Handle device, const std::u16string&
     CheckStatus(status, at, Common::kOpenFailed);
     throw Common::Error(at, Common::kOpenFailed);
   }
-  auto content = AllocateFile(size, at, Common::kOpenFailed);
+  auto content = AllocateBuffer(size, at, Common::kOpenFailed);
   status = loader->LoadFile(loader, device_path.get(), false, &size, content.get());
   CheckStatus(status, at, Common::kOpenFailed);
   return std::make_unique<buf_ifile<unsigned char>>(std::move(content), size);

@@ -105,7 +105,7 @@ std::unique_ptr<ri_file> DownloadFile(efi::Handle device, const std::u16string& 
   }
   CheckStatus(status, kHere.At(), Common::kOpenFailed);
 
-  auto content = AllocateFile(size, kHere.At(), Common::kOpenFailed);
+  auto content = AllocateBuffer(size, kHere.At(), Common::kOpenFailed);
   CheckStatus(ask(efi::kTftpReadFile, content.get()), kHere.At(), Common::kOpenFailed);
   return std::make_unique<buf_ifile<unsigned char>>(std::move(content), uint32_t(size));
 }

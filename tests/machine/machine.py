@@ -25,6 +25,8 @@ import unittest
 
 from screen import Screen
 
+__unittest = True  # a failure's trace begins in the test
+
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 BUILD = ROOT / "build"
 LOADER = BUILD / "efi/BOOTIA32.EFI"
@@ -41,6 +43,16 @@ DEVICES = {
     "nvme": "nvme,serial={id}",
     "usb": "usb-storage",
 }
+
+
+def emulator_command(variables, emulator="i386"):
+    """The emulator with the 32-bit firmware, which keeps its variables in that file."""
+    return [
+        f"qemu-system-{emulator}", "-machine", "q35,smm=on,accel=tcg", "-display", "none",
+        "-global", "driver=cfi.pflash01,property=secure,value=on",
+        "-drive", f"if=pflash,unit=0,format=raw,readonly=on,file={FIRMWARE}",
+        "-drive", f"if=pflash,unit=1,format=raw,file={variables}"
+    ]
 
 
 @dataclasses.dataclass
@@ -91,13 +103,8 @@ class Machine:
             return ["-device", arguments + index]
 
         # setpriv: the emulator never outlives its test, however that ends.
-        command = [
-            "setpriv", "--pdeathsig", "KILL", f"qemu-system-{emulator}", "-machine",
-            "q35,smm=on,accel=tcg", "-m", str(memory), "-display", "none", "-no-reboot",
-            "-no-shutdown", "-global", "driver=cfi.pflash01,property=secure,value=on", "-drive",
-            f"if=pflash,unit=0,format=raw,readonly=on,file={FIRMWARE}", "-drive",
-            f"if=pflash,unit=1,format=raw,file={self.variables}", "-serial", "stdio"
-        ]
+        command = ["setpriv", "--pdeathsig", "KILL", *emulator_command(self.variables, emulator),
+                   "-m", str(memory), "-serial", "stdio", "-no-reboot", "-no-shutdown"]
         command += ["-vga", "none", "-device", "VGA,xres={},yres={}".format(*resolution)]
         if cpu:
             command += ["-cpu", cpu]

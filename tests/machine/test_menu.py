@@ -4,8 +4,8 @@ import os
 import time
 
 from disks import fat_volume, read_fat_file, run
+from linux import kernel
 from machine import LOADER, MachineTest
-from packages import kernel
 
 MENU = r"""<Vantrel>
   <Menu>

@@ -21,4 +21,4 @@ class Start(MachineTest):
         disk = fat_volume(self.folder / "disk", {"EFI/BOOT/BOOTIA32.EFI": LOADER})
         machine = self.start(disk)
         machine.wait_for("Starting IA32 UEFI loader (v.1.1.307)...")
-        machine.wait_for('loading Boot0000 "UiApp"')  # what the firmware goes on to
+        machine.wait_for(": Load Error")  # what the firmware says of an image that returns

@@ -24,10 +24,10 @@ class RealFatVolumes : public testing::TestWithParam<Volume> {};
 // The listing, the sums, the label and the free space, compared with those of the files and tools.
 TEST_P(RealFatVolumes, AreReadAsTheToolsWroteThem) {
   const Volume& volume = GetParam();
-  const std::string differences = RunFatTools(
-      std::string("size=") + volume.size + " options='" + volume.options + "' volume='" +
-      Simulated::BuiltProgram("volume") + " --sector " + std::to_string(volume.sector) + "'" +
-      R"(
+  const std::string differences =
+      RunFatTools(std::string("size=") + volume.size + " options='" + volume.options +
+                  "' volume='volume --sector " + std::to_string(volume.sector) + "'" +
+                  R"(
       mkdir -p tree/boot/Grub tree/empty tree/many tree/Ünï
       seq 100000 | head -c 409600 >tree/boot/initrd.img
       seq 3000 >"tree/boot/vmlinuz-6.1.0"
@@ -68,8 +68,8 @@ INSTANTIATE_TEST_SUITE_P(Of, RealFatVolumes,
                          [](const auto& info) { return info.param.name; });
 
 TEST(FatVolumes, OfAnotherSectorSizeAreRefused) {
-  EXPECT_EQ(RunFatTools("truncate -s 300M f.img; mkfs.fat -F 32 -S 4096 f.img >&2;" +
-                        Simulated::BuiltProgram("volume") + " info f.img 2>&1 || true"),
+  EXPECT_EQ(RunFatTools("truncate -s 300M f.img; mkfs.fat -F 32 -S 4096 f.img >&2;"
+                        "volume info f.img 2>&1 || true"),
             "no driver takes this volume\n");
 }
 
