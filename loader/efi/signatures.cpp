@@ -113,7 +113,7 @@ Common::Error LoadChecksums(std::string_view text, DigestList& list) {
 bool IsHashValid(i_file& stream, const DigestList& list) {
   const auto at = [](uint32_t line) { return kConfigSource.At(line, "IsHashValid"); };
   const DigestContext context = StartDigest(EVP_sha256(), at(328));
-  const auto buffer = AllocateFile(kReadSize, at(328), kNoMemory);
+  const auto buffer = AllocateBuffer(kReadSize, at(328), kNoMemory);
   uint32_t got;
   do {
     got = 0;

@@ -96,7 +96,7 @@ void VerifySignature(ri_file& kernel, const std::vector<std::unique_ptr<ri_file>
   DigestList digests;
   for (const auto& file : digest_lists) {
     const uint64_t size = file->GetSize();
-    const auto text = AllocateFile(size, at(509), kNoMemory);
+    const auto text = AllocateBuffer(size, at(509), kNoMemory);
     uint32_t got = 0;
     file->Read(text.get(), uint32_t(size), &got);
     if (file->HasError()) throw Common::Error(at(514), kFileNotRead, file->TakeError());
