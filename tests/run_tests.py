@@ -140,7 +140,8 @@ class Run:
                 message += f"\nThe test ended its program with status {status}."
                 done[name] = Result(f"{preset} {name}", "failed", message)
             elif len(done) < len(tests) or status != int(failed):  # such as memory never freed
-                self._add(Result(f"{preset} program around its tests", "failed", output))
+                self._add(Result(f"{preset} program around its tests", "failed",
+                                 output.rpartition("[==========] ")[2]))
                 tests = []
             for result in done.values():
                 self._add(result, show=bool(self._wanted))

@@ -15,6 +15,9 @@ inline constexpr Common::SourceFile kFileSource{0xCE2309C6F8869195, "loader/efi/
 inline constexpr Common::Failure kRuntimeError{0x1480001, u"An EFI runtime error."};
 inline constexpr Common::Failure kBadConfiguration{
     0x1480009, u"The configuration file has an incorrect format."};
+inline constexpr Common::Failure kNoMemory{0x148000F, nullptr};
+inline constexpr Common::Failure kWrongSignature{0x1480011, u"An invalid file signature."};
+inline constexpr Common::Failure kFileNotRead{0x1480016, u"Failed to read the file."};
 
 // For a `catch (...)`: the error that was thrown. Whatever is no `Common::Error` can only be
 // exhausted memory.

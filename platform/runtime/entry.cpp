@@ -1,6 +1,6 @@
 // From the firmware's call to `main` and back.
+#include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <string>
 
 #include "platform/runtime/runtime.h"
@@ -88,7 +88,7 @@ char** Narrow(const ShellArguments& arguments) {
 }  // namespace
 
 void Stop(const char* reason, const char* subject) {
-  Print(u"%hs%hs.\n", reason, subject);
+  fprintf(stderr, "%s%s.\n", reason, subject);
   Sleep(10);
   Exit(efi::kAborted);
 }
@@ -128,7 +128,7 @@ efi::Status _ModuleEntryPoint(efi::Handle image, efi::SystemTable* system) {
   static void* frames_object[16];  // room that the unwinder asks for
   __register_frame_info(exception_frames, frames_object);
   StartHeap();
-  StartConsole();
+  StartErrorOutput();
 
   const ShellArguments arguments = GetShellArguments();
   if (char** const vector = Narrow(arguments)) {

@@ -9,9 +9,7 @@ void StartHeap();
 void FreeHeap();
 
 // Standard error goes to the firmware's error device only when the user asks for it.
-void StartConsole();
-
-void RunExitHandlers();
+void StartErrorOutput();
 
 // The end where going on would be wrong: says why, gives the user time to read it, and returns to
 // the firmware. Nothing is cleaned up, since anything may be broken.

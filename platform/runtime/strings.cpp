@@ -5,15 +5,21 @@
 
 extern "C" {
 
+// In words, since many processors and the emulator take as long for a word as for a byte.
 void* memcpy(void* to, const void* from, size_t size) {
   void* at = to;
-  asm volatile("rep movsb" : "+D"(at), "+S"(from), "+c"(size) : : "memory");
+  size_t words = size / 4, bytes = size % 4;
+  asm volatile("rep movsl" : "+D"(at), "+S"(from), "+c"(words) : : "memory");
+  asm volatile("rep movsb" : "+D"(at), "+S"(from), "+c"(bytes) : : "memory");
   return to;
 }
 
 void* memset(void* to, int byte, size_t size) {
   void* at = to;
-  asm volatile("rep stosb" : "+D"(at), "+c"(size) : "a"(byte) : "memory");
+  size_t words = size / 4, bytes = size % 4;
+  const uint32_t pattern = uint8_t(byte) * 0x01010101u;
+  asm volatile("rep stosl" : "+D"(at), "+c"(words) : "a"(pattern) : "memory");
+  asm volatile("rep stosb" : "+D"(at), "+c"(bytes) : "a"(pattern) : "memory");
   return to;
 }
 

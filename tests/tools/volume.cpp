@@ -10,7 +10,7 @@
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -72,16 +72,19 @@ char TypeLetter(uint32_t type) {
 
 using Visit = std::function<void(const std::string& path, i_dir& directory, i_dir::iterator&)>;
 
-// Visits every entry below the directory, whose own path is `path`, with "/" behind it.
-void Walk(i_dir& directory, const std::string& path, const Visit& visit) {
-  if (path.size() > 100'000) throw Common::Error(kHere.At(), Common::kFileCorrupted);  // a loop
+// Visits every entry below the directory, whose own path is `path`, with "/" behind it. On a
+// damaged volume a directory can lead back to one of those above it.
+void Walk(i_dir& directory, const std::string& path, const Visit& visit,
+          std::set<uint64_t> above = {}) {
   const auto entry = Opened(directory.GetIterator(), directory);
   for (; !entry->HasError(); entry->Next()) {
     const std::string name = path + ToUtf8(entry->FileName());
     visit(name, directory, *entry);
-    if (entry->FileType() == kDirectory) {
-      Walk(*Opened(directory.OpenDir(entry.get()), directory), name + "/", visit);
-    }
+    if (entry->FileType() != kDirectory) continue;
+    const auto [id, is_new] = above.insert(entry->InodeId());
+    if (!is_new) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    Walk(*Opened(directory.OpenDir(entry.get()), directory), name + "/", visit, above);
+    above.erase(id);
   }
   const Common::Error end = entry->TakeError();
   if (end.Code() != Common::kEndOfFile.code) throw end;

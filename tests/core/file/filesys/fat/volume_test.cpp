@@ -157,7 +157,7 @@ TEST(FatVolumes, ReadFilesFromAnywhere) {
     file->Seek(found);
     file->IOCTL(&piece);
     ASSERT_FALSE(file->HasError());
-    const size_t size = std::min(piece.block_count * 512, contents.size() - found);
+    const size_t size = std::min<uint64_t>(piece.block_count * 512, contents.size() - found);
     EXPECT_TRUE(volume.disk.bytes.compare(piece.first_block * 512, size,
                                           contents.substr(found, size)) == 0);
     if (found == 0) first_piece = piece.block_count;
