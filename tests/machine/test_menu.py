@@ -126,6 +126,7 @@ class Rename(LoaderTest):
             "buffer": b"b" * 32768,
             "large": large,
             "old": b"o" * 100_000,
+            "usual.efi": "another boot loader",
             "long name.text": "kept",
             "Long Folder/file": "kept"
         }
@@ -133,6 +134,7 @@ class Rename(LoaderTest):
             ("empty", "old"),
             ("buffer", "EFI\\buffer"),
             ("large", "Long Folder\\large"),
+            ("usual.efi", "EFI\\BOOT\\BOOTIA32.EFI"),  # the running loader's own file
             # One file by two names each
             ("long name.text", "LONGNA~1.TEX"),
             ("Long Folder\\file", "LONGFO~1\\.\\FILE"),
@@ -146,6 +148,7 @@ class Rename(LoaderTest):
                 "old": b"",
                 "EFI/buffer": files["buffer"],
                 "Long Folder/large": large,
+                "EFI/BOOT/BOOTIA32.EFI": b"another boot loader",
                 "long name.text": b"kept",
                 "Long Folder/file": b"kept"
         }.items():
