@@ -2,7 +2,7 @@
 
 import hashlib
 
-from disks import MIB, Partition, fat_volume, gpt_disk
+from disks import MIB, Partition, ext_volume, fat_volume, gpt_disk
 from machine import BUILD, Disk, MachineTest
 
 WRITE_FAULT = '[inject-error]\nevent = "write_aio"\nerrno = "5"\n'
@@ -61,3 +61,13 @@ class Partitions(MachineTest):
                 file.seek(MIB + 64 * MIB - 512)
                 last_block = file.read(512)
             self.assertEqual(last_block, (b"\xA5" if last_line == written else b"\0") * 512)
+
+    def test_read_ext4(self):
+        kernel = b"kernel" * 1_000_000
+        system = fat_volume(self.folder / "system",
+                            {"EFI/BOOT/BOOTIA32.EFI": BUILD / "efi/partitions.efi"})
+        linux = ext_volume(self.folder / "linux", {"vmlinuz": kernel})
+        machine = self.start(Disk(gpt_disk(
+            self.folder / "disk", Partition(system),
+            Partition(linux, guid="11223344-5566-7788-99AA-BBCCDDEEFF01"))))
+        machine.wait_for(f"file vmlinuz {digest(kernel)} error 0")

@@ -56,8 +56,8 @@ bool EntryScan::Next(bool skip_dots) {
   return false;
 }
 
-// Index blocks have checksums of another kind. Here they can't be told from blocks of entries, so
-// nothing of an indexed directory is verified, or marked so.
+// The blocks of an index have checksums of another kind, which their own readers verify. So nothing
+// of an indexed directory is verified here, nor marked as if it were.
 void EntryScan::ReadBlock() {
   block_ = directory_->GetBlock(position_ / driver_.BytesPerBlock());
   if (!driver_.HasMetadataChecksums() || directory_->IsIndexed() || IsBufferVerified(block_)) {

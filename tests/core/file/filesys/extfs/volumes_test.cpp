@@ -67,8 +67,8 @@ TEST_P(ExtfsVolumes, ShowWhatWasPutIn) {
       ""));
 }
 
-constexpr char kManyNames[] =
-    "seq -f 'tree/many/a-name-that-fills-its-directory-%g' 3000 | xargs touch";
+// They need an index of two levels with small blocks, and any index at all with the largest.
+constexpr char kLongNames[] = "touch $(seq -f tree/many/%0240g 600)";
 
 constexpr char kManyHoles[] = R"(python3 -c "
 with open('tree/holes', 'wb') as file:
@@ -88,12 +88,12 @@ constexpr Volume kVolumes[] = {
     {"Ext2Blocks1K", "-t ext2 -b 1024", "index", "truncate -s 70M tree/t; echo end >> tree/t"},
     {"Ext2Blocks4K", "-t ext2 -b 4096"},
     {"Ext2Blocks64K", "-t ext2 -b 65536"},
-    {"Ext3Blocks1K", "-t ext3 -b 1024", "index", kManyNames},
+    {"Ext3Blocks1K", "-t ext3 -b 1024", "index"},
     {"Ext3Blocks4K", "-t ext3 -b 4096", "index"},
     {"Ext3Blocks64K", "-t ext3 -b 65536", "index"},
-    {"Ext4Blocks1K", "-t ext4 -b 1024", "index", kManyNames},
+    {"Ext4Blocks1K", "-t ext4 -b 1024", "index", kLongNames},
     {"Ext4Blocks4K", "-t ext4 -b 4096", "index"},
-    {"Ext4Blocks64K", "-t ext4 -b 65536", "index", kManyNames},
+    {"Ext4Blocks64K", "-t ext4 -b 65536", "index", kLongNames},
     {"DiskBlocks4K", "-t ext4 -b 4096", "", "", "256M", "--sector 4096"},
     {"Revision0", "-b 1024 -r 0 -O none"},
     {"Without64Bit", "-t ext4 -b 4096 -O ^64bit"},
