@@ -246,7 +246,7 @@ TEST(Strings, AnswerAsTheMachinesOwn) {
   for (int i = 0; i < 20'000; i++) {
     const std::string left = make_text(8), right = make_text(3);
     const char *a = left.c_str(), *b = right.c_str();
-    const size_t size = std::min<size_t>(random() % 5, std::min(left.size(), right.size()));
+    const size_t size = std::min<size_t>(random() % 5, std::min(left.size(), right.size()) + 1);
     const int c = "ab\xFF\0"[random() % 4];
     EXPECT_EQ(runtime_strlen(a), strlen(a));
     EXPECT_EQ(Sign(runtime_strcmp(a, b)), Sign(strcmp(a, b)));
@@ -259,10 +259,10 @@ TEST(Strings, AnswerAsTheMachinesOwn) {
     EXPECT_EQ(runtime_strspn(a, b), strspn(a, b));
     EXPECT_EQ(runtime_strcspn(a, b), strcspn(a, b));
     EXPECT_EQ(runtime_strpbrk(a, b), strpbrk(a, b));
-    char copy[6], expected[6];
-    runtime_strncpy(copy, b, sizeof copy);
-    strncpy(expected, b, sizeof expected);
-    EXPECT_EQ(memcmp(copy, expected, sizeof copy), 0);
+    std::string copy(6, '?'), expected = copy;
+    runtime_strncpy(copy.data(), b, size);
+    strncpy(expected.data(), b, size);
+    EXPECT_EQ(copy, expected);
   }
   for (int c = 0; c < 256; c++) {
     EXPECT_EQ(runtime_isspace(c) != 0, isspace(c) != 0) << c;
