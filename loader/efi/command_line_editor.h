@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace EfiLoader {
+
+// Lets a person change the kernel's command line when the first key that is waiting is "e". True
+// when the new line was confirmed; else the old one stays.
+bool EditKernelCommandLine(std::string& command_line);
+
+}  // namespace EfiLoader
