@@ -4,6 +4,7 @@
 #include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/jobs.h"
+#include "loader/efi/load_kernel.h"
 #include "loader/efi/menu.h"
 
 namespace EfiLoader {
@@ -29,6 +30,7 @@ Common::Error Action::CreateAction(const xml_node* element, boost::shared_ptr<Ac
   boost::shared_ptr<Action> made;
   if (element->name == "Menu") made.reset(new Menu(element));
   if (element->name == "Chainload") made.reset(new ChainLoad(element));
+  if (element->name == "LoadKernel") made.reset(new LoadKernel(element));
   if (!made) return Common::Error(kConfigSource.At(216), kBadConfiguration);
   return Initialise(made, action);
 }

@@ -6,20 +6,23 @@ namespace {
 // 0x18.
 constexpr uint64_t kSegments[] = {0, 0, 0x00CF9A000000FFFF, 0x00CF92000000FFFF};
 
-struct [[gnu::packed]] SegmentTable {
-  uint16_t limit = sizeof kSegments - 1;
-  const uint64_t* segments = kSegments;
+struct [[gnu::packed]] DescriptorTable {
+  uint16_t limit;
+  const uint64_t* descriptors;
 };
+constexpr DescriptorTable kSegmentTable{sizeof kSegments - 1, kSegments};
+// No interrupt comes, and a fault, which nobody could handle, restarts the machine.
+constexpr DescriptorTable kNoInterrupts{};
 
 }  // namespace
 
 void Platform::EnterKernel(uint32_t entry, uint32_t boot_parameters) {
-  static const SegmentTable table;
   // The firmware maps each page to itself, so the code goes on where it is when paging ends.
   asm volatile(
       R"(
         cli
-        lgdt %[table]
+        lidt %[interrupts]
+        lgdt %[segments]
         ljmp $0x10, $1f
       1:
         mov $0x18, %%edx
@@ -40,6 +43,7 @@ void Platform::EnterKernel(uint32_t entry, uint32_t boot_parameters) {
         jmp *%%eax
       )"
       :
-      : "a"(entry), "S"(boot_parameters), [table] "m"(table));
+      : "a"(entry),
+        "S"(boot_parameters), [segments] "m"(kSegmentTable), [interrupts] "m"(kNoInterrupts));
   __builtin_unreachable();
 }

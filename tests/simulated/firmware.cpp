@@ -237,3 +237,8 @@ void Firmware::FillRuntimeServices() {
 }
 
 }  // namespace Simulated
+
+void Platform::EnterKernel(uint32_t entry, uint32_t boot_parameters) {
+  Simulated::current->kernel = {entry, boot_parameters};
+  throw Simulated::current->kernel;
+}

@@ -16,8 +16,8 @@ namespace Simulated {
 
 // Thrown by Platform::EnterKernel. The pages that the kernel was given still hold their contents.
 struct KernelEntry {
-  uint32_t entry;
-  uint32_t boot_parameters;
+  uint32_t entry = 0;
+  uint32_t boot_parameters = 0;
 };
 
 // A machine's firmware, for as long as the object lives: one at a time. The program under test is
@@ -57,6 +57,8 @@ class Firmware {
     std::string file;
   };
   std::list<Child> children;
+
+  KernelEntry kernel;  // also for those who don't see it thrown
 
  private:
   struct Object {

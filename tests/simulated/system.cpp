@@ -26,8 +26,4 @@ void Stop(const char* reason, const char* subject) {
   throw std::logic_error(std::string(reason) + subject);
 }
 
-void EnterKernel(uint32_t entry, uint32_t boot_parameters) {
-  throw Simulated::KernelEntry{entry, boot_parameters};
-}
-
 }  // namespace Platform

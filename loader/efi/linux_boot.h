@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+#include "core/file/file.h"
+#include "loader/efi/page_memory.h"
+#include "platform/uefi/uefi.h"
+
+namespace EfiLoader {
+
+// Memory with files is this much longer than its contents: each file is read to the start of a page
+// and then moved to its place.
+inline constexpr uint32_t kReadingRoom = efi::kPageSize;
+
+// Starts a Linux kernel. `ram_disk` holds what becomes its initial RAM disk, with the reading room
+// behind it, or owns nothing. Comes back only by an exception.
+[[noreturn]] void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk,
+                           std::string command_line);
+
+}  // namespace EfiLoader

@@ -1,0 +1,185 @@
+#include "loader/efi/load_kernel.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/common/guid.h"
+#include "core/common/message.h"
+#include "core/common/text.h"
+#include "core/fdisk/partition_search.h"
+#include "core/file/filesys/mount/factories.h"
+#include "core/file/memory_file.h"
+#include "core/file/xml.h"
+#include "loader/efi/errors.h"
+#include "loader/efi/linux_boot.h"
+#include "loader/efi/loader_file.h"
+#include "platform/system.h"
+
+namespace EfiLoader {
+namespace {
+
+constexpr Common::Failure kPartitionNotMounted{0x148000E, u"Failed to mount the partition."};
+constexpr Common::Failure kVolumeNotOpened{0x1480018, u"Failed to open the volume by GUID."};
+constexpr Common::Failure kFolderNotOpened{0x1480019, u"Failed to open the directory of the file."};
+constexpr Common::Failure kFileNotOpened{0x148001A, u"Failed to open the file."};
+
+constexpr uint32_t kHighestAddress = 0x80000000;
+constexpr uint32_t kArchiveAlignment = 4;
+
+void ThrowError(file_object& stream) {
+  if (stream.HasError()) throw stream.TakeError();
+}
+
+// A kernel finds an archive that isn't packed only at a multiple of 4. Everything else follows its
+// predecessor directly: it may be the next piece of one archive.
+bool IsPlainArchive(ri_file& file) {
+  char magic[6] = {};
+  uint32_t got = 0;
+  file.Read(magic, sizeof(magic), &got);
+  file.Rewind();
+  return memcmp(magic, "070701", 6) == 0 || memcmp(magic, "070702", 6) == 0;
+}
+
+template <typename Number>
+Number RoundUp(Number number, uint32_t unit) {
+  return (number + unit - 1) / unit * unit;
+}
+
+}  // namespace
+
+// ---- The element
+
+std::string LoadKernel::GetKernelArguments() const {
+  const xml_node* kernel = Element()->FindChild("Kernel");
+  if (!kernel) throw Common::Error(kConfigSource.At(606), kBadConfiguration);
+  return WideToNarrow(kernel->GetAttribute("Arguments", u""));
+}
+
+efi::Guid LoadKernel::GetPartitionGuid() const {
+  efi::Guid guid{};
+  const xml_node* place = Element()->FindChild("GPT");
+  if (!place || !place->attributes.contains("Guid")) return guid;
+  if (!Common::StringToGuid(place->GetAttribute("Guid", u"").c_str(), guid))
+    throw Common::Error(kConfigSource.At(704), kBadConfiguration);
+  return guid;
+}
+
+std::vector<std::u16string> LoadKernel::GetFilePathes(const char* name) const {
+  std::vector<std::u16string> paths;
+  for (const auto& child : Element()->children) {
+    if (child->name != name) continue;
+    const auto path = child->attributes.find("Path");
+    if (path == child->attributes.end())
+      throw Common::Error(kConfigSource.At(749), kBadConfiguration);
+    paths.push_back(path->second);
+  }
+  return paths;
+}
+
+// ---- Its files
+
+std::unique_ptr<ri_file> LoadKernel::GetFile(const efi::Guid& partition,
+                                             const std::u16string& path) {
+  if (partition == efi::Guid{}) {
+    std::u16string own_path = path;
+    std::ranges::replace(own_path, u'/', u'\\');
+    return OpenLoaderFile(own_path);
+  }
+  std::unique_ptr<ri_file> file;
+  const Common::Error error = OpenOnPartition(partition, path, file);
+  if (file) return file;
+  Fdisk::FormatMessage message(
+      Common::LocalizeMessage(u"Cannot get file \"{0}\" from the partition with GUID {1}."));
+  message.Arg(path);
+  message.Arg(Widen(Common::GuidToString(partition)));
+  throw Common::Error(kConfigSource.At(683), {0x1480008, message.c_str()}, error);
+}
+
+Common::Error LoadKernel::OpenOnPartition(const efi::Guid& partition, const std::u16string& path,
+                                          std::unique_ptr<ri_file>& file) {
+  const auto at = [](uint32_t line) { return kConfigSource.At(line, "GetFile"); };
+  if (!partition_root_) {
+    std::unique_ptr<Fdisk::SimpleDisk> disk;
+    const Common::Error error = OpenVolumeByGuid(partition, disk);
+    if (!disk) return Common::Error(at(655), kVolumeNotOpened, error);
+    partition_root_ = FileSystemFactoryTable[0].OpenFileSystemRoot(disk);
+    if (!partition_root_) return Common::Error(at(650), kPartitionNotMounted);
+  }
+  const char16_t* name = path.c_str();
+  const std::unique_ptr<i_dir> folder(partition_root_->OpenParentDir(&name));
+  if (!folder) return Common::Error(at(677), kFolderNotOpened, partition_root_->TakeError());
+  // For reading alone: closing a file that might have been written would change the volume.
+  file.reset(folder->Open(name, false));
+  if (!file) return Common::Error(at(673), kFileNotOpened, folder->TakeError());
+  return Common::NoError;
+}
+
+LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory& memory) {
+  const efi::Guid partition = GetPartitionGuid();
+  Files files;
+  for (const std::u16string& path : GetFilePathes(name)) files.push_back(GetFile(partition, path));
+  if (files.empty()) return files;
+
+  struct Place {
+    uint32_t offset, size;
+  };
+  std::vector<Place> places;
+  uint64_t end = 0;
+  for (const auto& file : files) {
+    // Sizes beyond the limit are refused by the allocation, however much they exceed it.
+    const uint64_t size = std::min<uint64_t>(file->GetSize(), kHighestAddress);
+    ThrowError(*file);
+    if (end % kArchiveAlignment && IsPlainArchive(*file)) end = RoundUp(end, kArchiveAlignment);
+    places.push_back({uint32_t(end), uint32_t(size)});
+    end += size;
+  }
+
+  memory = PageAlignedMemory(end + kReadingRoom, kHighestAddress);
+  end = 0;
+  for (size_t i = 0; i < files.size(); i++) {
+    const auto [offset, size] = places[i];
+    unsigned char* const content = memory.Data() + offset;
+    // The disk delivers whole pages straight to where they are wanted.
+    unsigned char* const page = memory.Data() + RoundUp(offset, efi::kPageSize);
+    files[i]->Read(page, size);
+    ThrowError(*files[i]);
+    memmove(content, page, size);
+    memset(memory.Data() + end, 0, offset - end);
+    end = offset + size;
+    files[i] = std::make_unique<buf_ifile<unsigned char>>(content, size);
+  }
+  return files;
+}
+
+std::unique_ptr<ri_file> LoadKernel::GetSingleConfigFile(const char* name,
+                                                         PageAlignedMemory& memory) {
+  Files files = GetConfigFiles(name, memory);
+  if (files.size() != 1) throw Common::Error(kConfigSource.At(597), kBadConfiguration);
+  return std::move(files[0]);
+}
+
+// ---- The action
+
+Common::Error LoadKernel::Init() try {
+  arguments_ = GetKernelArguments();
+  return Action::Init();
+} catch (...) {
+  return CaughtError();
+}
+
+Common::Error LoadKernel::Execute() try {
+  if (!LoadingText().empty()) Platform::Print(u"%s\n", LoadingText().c_str());
+
+  PageAlignedMemory kernel_memory, ram_disk_memory;
+  const std::unique_ptr<ri_file> kernel = GetSingleConfigFile("Kernel", kernel_memory);
+  const Files ram_disks = GetConfigFiles("Ramdisk", ram_disk_memory);
+
+  // Under Secure Boot, this is the place to check them.
+
+  kernel->Rewind();
+  RunLinux(*kernel, ram_disk_memory, arguments_);
+} catch (...) {
+  return CaughtError();
+}
+
+}  // namespace EfiLoader
