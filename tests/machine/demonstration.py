@@ -6,13 +6,29 @@ import shutil
 import sys
 
 from disks import EFI_SYSTEM, Partition, fat_volume, gpt_disk
+from linux import kernel, ram_disk
 from machine import LOADER, VARIABLES, emulator_command
 
+DATA_PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF00"
+
 # The keys are such that every terminal sends them.
-CONFIGURATION = r"""<Vantrel>
+CONFIGURATION = rf"""<Vantrel>
   <Menu>
     <Topic Text="What shall this machine start?"/>
-    <Entry Key="1" Text="1 - Another menu"><Chainload Executable="\EFI\other.efi"/></Entry>
+    <Entry Key="1" Text="1 - Linux">
+      <LoadKernel>
+        <Kernel Path="\linux\vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Ramdisk Path="\linux\ramdisk"/>
+      </LoadKernel>
+    </Entry>
+    <Entry Key="2" Text="2 - Linux from another partition">
+      <LoadKernel>
+        <GPT Guid="{DATA_PARTITION}"/>
+        <Kernel Path="\linux\vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Ramdisk Path="\linux\ramdisk"/>
+      </LoadKernel>
+    </Entry>
+    <Entry Key="3" Text="3 - Another menu"><Chainload Executable="\EFI\other.efi"/></Entry>
     <Entry Key="q" Text="q - Back to the firmware"><Chainload/></Entry>
   </Menu>
 </Vantrel>
@@ -27,26 +43,33 @@ OTHER_CONFIGURATION = r"""<Vantrel>
 
 
 def make_disk(folder):
+    linux = {
+        "linux/vmlinuz": kernel("i386"),
+        "linux/ramdisk": ram_disk(folder / "ramdisk", "i386"),
+    }
     system = {
         "EFI/BOOT/BOOTIA32.EFI": LOADER,
         "EFI/BOOT/BOOTIA32.xml": CONFIGURATION,
         "EFI/other.efi": LOADER,
         "EFI/other.xml": OTHER_CONFIGURATION,
+        **linux
     }
     return gpt_disk(
         folder / "disk",
         Partition(fat_volume(folder / "system", system), type=EFI_SYSTEM, name="system"),
+        Partition(fat_volume(folder / "data", linux), guid=DATA_PARTITION, name="data"),
     )
 
 
 def main(folder):
     folder.mkdir(exist_ok=True)
+    print("Making a disk with the loader and a Debian kernel...", flush=True)
     disk = make_disk(folder)
     variables = shutil.copyfile(VARIABLES, folder / "variables")
     print(f"""Booting {disk} on an emulated machine with 32-bit firmware.
 To leave, press Ctrl-A, then X.""", flush=True)
     command = emulator_command(variables) + [
-        "-nodefaults", "-m", "512", "-serial", "mon:stdio",
+        "-nodefaults", "-vga", "std", "-m", "512", "-serial", "mon:stdio",
         "-drive", f"if=none,id=disk,format=raw,file={disk}", "-device", "virtio-blk-pci,drive=disk"
     ]
     os.execvp(command[0], command)

@@ -1,9 +1,8 @@
 """The configuration that the README explains, as it stands there."""
 
 import re
-import time
 
-from linux import kernel
+from linux import kernel, ram_disk
 from machine import LOADER, ROOT
 from test_menu import LoaderTest
 
@@ -14,6 +13,7 @@ class Example(LoaderTest):
         [example] = re.findall(r"```xml\n(<\?xml.*?)```", (ROOT / "README.md").read_text(), re.S)
         machine = self.boot(example, {
             "debian/vmlinuz": kernel("i386"),
+            "debian/initrd.img": ram_disk(self.folder / "initrd.img", "i386"),
             "EFI/other/loader.efi": LOADER,
             "EFI/other/loader.xml": "<a><Menu><Entry Key='a' Text='The other one'><Chainload/>"
                                     "</Entry></Menu></a>"
@@ -23,12 +23,7 @@ class Example(LoaderTest):
         return machine
 
     def test_left_alone_it_starts_the_kernel(self):
-        machine = self.boot_example()
-        for _ in range(60):
-            if machine.memory_holds("Unable to mount root fs on unknown-block(0,0)"):
-                return
-            time.sleep(1)
-        machine.fail("the kernel didn't start")
+        self.boot_example().wait_until_off()  # which the RAM disk does
 
     def test_its_menus_start_another_loader(self):
         machine = self.boot_example()

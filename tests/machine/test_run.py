@@ -13,7 +13,7 @@ SECONDS = 120
 
 class RunCommand(MachineTest):
 
-    def test_it_boots_to_a_menu_that_answers_in_this_terminal(self):
+    def test_it_boots_to_a_menu_and_a_shell_in_this_terminal(self):
         self.terminal, theirs = pty.openpty()
         command = subprocess.Popen(["setpriv", "--pdeathsig", "KILL", ROOT / "run", self.folder],
                                    stdin=theirs, stdout=theirs, stderr=theirs)
@@ -24,8 +24,10 @@ class RunCommand(MachineTest):
 
         self.read_until("Back to the firmware")
         time.sleep(REACTION_TIME)
-        os.write(self.terminal, b"1")
-        self.read_until("This is another copy of the loader")
+        os.write(self.terminal, b"2")
+        self.read_until("/ # ")
+        os.write(self.terminal, b"uname -sm\n")
+        self.read_until("Linux i686")
         os.write(self.terminal, b"\x01x")  # Ctrl-A, then X
         self.assertEqual(command.wait(timeout=SECONDS), 0)
 
