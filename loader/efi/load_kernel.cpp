@@ -13,6 +13,8 @@
 #include "loader/efi/errors.h"
 #include "loader/efi/linux_boot.h"
 #include "loader/efi/loader_file.h"
+#include "loader/efi/signatures.h"
+#include "loader/efi/verification.h"
 #include "platform/system.h"
 
 namespace EfiLoader {
@@ -22,6 +24,7 @@ constexpr Common::Failure kPartitionNotMounted{0x148000E, u"Failed to mount the 
 constexpr Common::Failure kVolumeNotOpened{0x1480018, u"Failed to open the volume by GUID."};
 constexpr Common::Failure kFolderNotOpened{0x1480019, u"Failed to open the directory of the file."};
 constexpr Common::Failure kFileNotOpened{0x148001A, u"Failed to open the file."};
+constexpr Common::Failure kNotVerified{0x1480017, u"Failed to verify the file signatures."};
 
 constexpr uint32_t kHighestAddress = 0x80000000;
 constexpr uint32_t kArchiveAlignment = 4;
@@ -174,7 +177,14 @@ Common::Error LoadKernel::Execute() try {
   const std::unique_ptr<ri_file> kernel = GetSingleConfigFile("Kernel", kernel_memory);
   const Files ram_disks = GetConfigFiles("Ramdisk", ram_disk_memory);
 
-  // Under Secure Boot, this is the place to check them.
+  if (IsSecureBootEnforced()) {
+    try {
+      PageAlignedMemory digest_memory;
+      VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory));
+    } catch (...) {
+      throw Common::Error(kConfigSource.At(476, "Execute"), kNotVerified, CaughtError());
+    }
+  }
 
   kernel->Rewind();
   RunLinux(*kernel, ram_disk_memory, arguments_);
