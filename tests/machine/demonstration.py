@@ -5,11 +5,12 @@ import pathlib
 import shutil
 import sys
 
-from disks import EFI_SYSTEM, Partition, fat_volume, gpt_disk
+from disks import EFI_SYSTEM, LINUX_DATA, Partition, ext_volume, fat_volume, gpt_disk
 from linux import kernel, ram_disk
 from machine import LOADER, VARIABLES, emulator_command
 
 DATA_PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF00"
+LINUX_PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF01"
 
 # The keys are such that every terminal sends them.
 CONFIGURATION = rf"""<Vantrel>
@@ -21,14 +22,21 @@ CONFIGURATION = rf"""<Vantrel>
         <Ramdisk Path="\linux\ramdisk"/>
       </LoadKernel>
     </Entry>
-    <Entry Key="2" Text="2 - Linux from another partition">
+    <Entry Key="2" Text="2 - Linux from a FAT partition">
       <LoadKernel>
         <GPT Guid="{DATA_PARTITION}"/>
         <Kernel Path="\linux\vmlinuz" Arguments="console=ttyS0 quiet shell"/>
         <Ramdisk Path="\linux\ramdisk"/>
       </LoadKernel>
     </Entry>
-    <Entry Key="3" Text="3 - Another menu"><Chainload Executable="\EFI\other.efi"/></Entry>
+    <Entry Key="3" Text="3 - Linux from an ext4 partition">
+      <LoadKernel>
+        <GPT Guid="{LINUX_PARTITION}"/>
+        <Kernel Path="/linux/vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Ramdisk Path="/linux/ramdisk"/>
+      </LoadKernel>
+    </Entry>
+    <Entry Key="4" Text="4 - Another menu"><Chainload Executable="\EFI\other.efi"/></Entry>
     <Entry Key="q" Text="q - Back to the firmware"><Chainload/></Entry>
   </Menu>
 </Vantrel>
@@ -58,6 +66,8 @@ def make_disk(folder):
         folder / "disk",
         Partition(fat_volume(folder / "system", system), type=EFI_SYSTEM, name="system"),
         Partition(fat_volume(folder / "data", linux), guid=DATA_PARTITION, name="data"),
+        Partition(ext_volume(folder / "linux", linux), type=LINUX_DATA, guid=LINUX_PARTITION,
+                  name="linux"),
     )
 
 
