@@ -239,6 +239,8 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
   EXPECT_EQ(written, 0u);
   EXPECT_FALSE(file->HasError()) << "the count tells of a full disk";
   file->Write("too long for it", 15);
+  file->Write("x", 1, &written);
+  EXPECT_EQ(written, 0u) << "not behind a gap";
   EXPECT_EQ(file->TakeError().Code(), 0x40004u);
 
   file.reset();
