@@ -90,7 +90,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       return cursor;
     }
     return MakeCursor([&] {
-      const Place self = *Locate(this->GetPath());
+      const Place self = GetPlace(this->GetPath());
       return driver_->LookupDirectory(self.directory)->GetIterator(self.name);
     });
   }
@@ -150,11 +150,16 @@ class DirectoryHandle : public Base, public nocache_dir {
 
   FileSystemDriver::DirectoryObject* Self() { return driver_->LookupDirectory(OwnDriverPath()); }
 
-  // The three ways to name a file.
-  FileSystemDriver::FileObject* Find(const char16_t* path) {
+  Place GetPlace(const char16_t* path) {
     const std::optional<Place> place = Locate(path);
     if (!place) Raise(Common::kOpenFailed, lines_.open, "Open");
-    return driver_->LookupDirectory(place->directory)->Open(place->name);
+    return *place;
+  }
+
+  // The three ways to name a file.
+  FileSystemDriver::FileObject* Find(const char16_t* path) {
+    const Place place = GetPlace(path);
+    return driver_->LookupDirectory(place.directory)->Open(place.name);
   }
   FileSystemDriver::FileObject* Find(i_dir::iterator* entry) {
     if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, "Open");

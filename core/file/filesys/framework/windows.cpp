@@ -75,7 +75,7 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
   }
   std::u16string OwnDriverPath() const override { return ToDriverPath(path_); }
   bool IsValidName(const char16_t* name) const override {
-    return name && IsValidWindowsFileName(name, false);
+    return name && IsValidWindowsFileName(name, path_.empty());
   }
   bool IsRoot() const override { return path_.size() <= 3; }
   const char16_t* RootName() const override { return u"C:"; }

@@ -265,6 +265,19 @@ TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   EXPECT_EQ(got, 1u);
 }
 
+TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {
+  MemoryDisk disk(Contents());
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverWindows>(&disk, 0, 64, Tree());
+  EXPECT_EQ(driver->OpenDirectory(u"a<b"), nullptr);
+  for (const char16_t* path : {u"D:\\boot", u"\\\\server\\share\\x", u"\\\\?\\UNC"}) {
+    const std::unique_ptr<rio_dir> elsewhere = driver->OpenDirectory(path);
+    EXPECT_EQ(elsewhere->GetIterator(), nullptr);
+    EXPECT_EQ(elsewhere->TakeError().Code(), 0x40007u);
+    EXPECT_EQ(elsewhere->GetSelfIterator(), nullptr);
+    EXPECT_EQ(elsewhere->TakeError().Code(), 0x40007u);
+  }
+}
+
 // A factory over the test's own driver, which takes disks that start with "S".
 FileSystemDriverRef CreateSmall(const VolumeSource& source) {
   char block[512];
