@@ -119,6 +119,8 @@ class DirectoryHandle : public Base, public nocache_dir {
   rio_file* OpenNoCache(const char16_t*, uint32_t, bool) override { return Refuse(); }
   void Remove(const char16_t*) override { Refuse(); }
   void Rename(const char16_t*, const char16_t*) override { Refuse(); }
+  void CreateHardLink(const char16_t*, const char16_t*) override { Refuse(); }
+  void CreateSymLink(const char16_t*, const char16_t*) override { Refuse(); }
   void CreateDir(const char16_t*) override { Refuse(); }
   void RemoveDir(const char16_t*) override { Refuse(); }
 
@@ -135,6 +137,11 @@ class DirectoryHandle : public Base, public nocache_dir {
   virtual bool IsValidName(const char16_t* name) const = 0;
   virtual bool IsRoot() const = 0;
   virtual const char16_t* RootName() const = 0;
+
+  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
+    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
+    return nullptr;
+  }
 
   const FileSystemDriverRef driver_;
 
@@ -187,11 +194,6 @@ class DirectoryHandle : public Base, public nocache_dir {
     i_dir::iterator* cursor = nullptr;
     Run([&] { cursor = driver_->CreateIteratorReference(operation()); });
     return cursor;
-  }
-
-  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
-    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
-    return nullptr;
   }
 
   const Common::SourceFile& here_;

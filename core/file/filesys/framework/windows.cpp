@@ -65,6 +65,8 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     return below.size() > own.size();
   }
 
+  void SetDOSAttributes(const char16_t*, uint32_t) override { Refuse(); }
+
  private:
   std::optional<Place> Locate(const char16_t* path) const override {
     std::u16string full;
