@@ -19,10 +19,12 @@ Common::Error Failure(const Common::ErrorLocation& at, uint32_t code, const char
   return error;
 }
 
-// Calls `visit` with each node before the one that ends the path. False for a path that isn't one:
-// a node can't be shorter than its own header.
+// Calls `visit` with each node before the one that ends the path. False without a path, as of a
+// device that has just gone, and for one that isn't a path: a node can't be shorter than its own
+// header.
 template <class Visit>
 bool WalkNodes(const efi::DevicePath* node, Visit visit) {
+  if (!node) return false;
   while ((node->Type & 0x7F) != efi::kEndNode || node->SubType != efi::kEndEntireSubType) {
     if (node->Length < sizeof(*node)) return false;
     visit(*node);
@@ -49,7 +51,6 @@ const efi::DevicePath* GetDevicePath(efi::Handle handle) {
 // Whether the handle is a partition, or a whole disk with a medium protocol.
 bool IsBlockDevice(efi::Handle handle) {
   const efi::DevicePath* path = GetDevicePath(handle);
-  if (!path) return false;
   const efi::DevicePath* last = path;  // of an empty path, the node that ends it
   if (!WalkNodes(path, [&](const efi::DevicePath& node) { last = &node; })) return false;
   if (!Fdisk::IsKnownDevicePathNode(last->Type, last->SubType)) return false;

@@ -63,6 +63,14 @@ TEST_F(Partitions, AreFoundByGuid) {
   EXPECT_FALSE(disk);
 }
 
+TEST_F(Partitions, CanGoDuringTheSearch) {
+  DevicePath wanted = DevicePath().Sata(0).HardDrive(1, kData);
+  Add(wanted, &data);
+  Simulated::Calls<&efi::BootServices::HandleProtocol> questions(firmware.boot);
+  questions.Fail(2, efi::kInvalidParameter);
+  EXPECT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0x10D00Eu);
+}
+
 TEST_F(Partitions, NeedAnEnumeration) {
   const Common::Error error = OpenVolumeByGuid(kData, disk);
   EXPECT_EQ(error.Code(), 0x10D023u);

@@ -129,8 +129,8 @@ std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& 
 std::vector<ClusterRun> FATDriver::FATHandler::ReadChain(uint32_t first_cluster) {
   std::vector<ClusterRun> runs;
   uint64_t clusters = 0;
-  uint32_t mark =
-      0;  // the start of an earlier run, always moved on before the circle could miss it
+  // The start of an earlier run. It moves on after ever more runs, so any circle comes back to it.
+  uint32_t mark = 0;
   for (ClusterRun run{.next = first_cluster}; NextRun(run); runs.push_back(run)) {
     clusters += run.Length();
     if (run.start == mark || clusters > layout_.cluster_count) {

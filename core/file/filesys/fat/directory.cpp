@@ -20,6 +20,16 @@ bool IsDirectory(const fat::ShortEntry& entry) {
          fat::kDirectoryAttribute;
 }
 
+// Each begins with entries for itself and its parent.
+bool IsSubdirectory(FATDriver& driver, uint32_t first_cluster) {
+  const FileSystemBufferHolder::BufferRef start = driver.GetCluster(first_cluster);
+  const auto& self = start.At<fat::ShortEntry>(0);
+  const auto& parent = start.At<fat::ShortEntry>(sizeof(self));
+  return self.name == kSelf && IsDirectory(self) &&
+         driver.Layout().FirstCluster(self) == first_cluster && parent.name == kParent &&
+         IsDirectory(parent);
+}
+
 }  // namespace
 
 FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
@@ -29,6 +39,10 @@ FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
     buffers_.push_back(
         driver.GetBuffer(layout.first_data_sector - layout.root_sectors, layout.root_sectors));
   } else {
+    // Before the rest is read, since what isn't a directory can be as long as the volume.
+    if (first_cluster && !IsSubdirectory(driver, first_cluster)) {
+      throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    }
     const uint32_t start = first_cluster ? first_cluster : layout.root_cluster;
     for (const ClusterRun& run : driver.Table().ReadChain(start)) {
       for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
@@ -37,15 +51,6 @@ FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
     }
   }
   per_buffer_ = buffers_[0].Size() / sizeof(fat::ShortEntry);
-  if (first_cluster && !IsSubdirectory()) throw Common::Error(kHere.At(), Common::kFileCorrupted);
-}
-
-// Each begins with entries for itself and its parent.
-bool FATDriver::FATDirectory::IsSubdirectory() const {
-  const fat::ShortEntry& self = EntryAt(0);
-  const fat::ShortEntry& parent = EntryAt(1);
-  return self.name == kSelf && IsDirectory(self) && driver_.Layout().FirstCluster(self) == Id() &&
-         parent.name == kParent && IsDirectory(parent);
 }
 
 uint64_t FATDriver::FATDirectory::BytePosition(size_t place) const {

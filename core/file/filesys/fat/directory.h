@@ -46,7 +46,6 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // Not at the end of the list, which may come before the end of the space for it.
   bool HasEntry(size_t place) const;
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
-  bool IsSubdirectory() const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
   size_t FindLongName(std::u16string name) const;
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound

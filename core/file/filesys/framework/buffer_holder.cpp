@@ -16,34 +16,37 @@ constexpr uint64_t kSpareBytes = 16;
 
 }  // namespace
 
-// All buffers of the holders that share it, by their last use. A buffer's holder owns it.
+// Knows how much memory the buffers of its holders take, and which of them nobody uses.
 class FileSystemBufferHolder::FileSystemCache {
  public:
-  void Add(Buffer& buffer) {
+  void Add(const Buffer& buffer) {
     const Common::ScopedLock lock(mutex_);
     const bool was_full = total_ > kCacheSize;
     total_ += buffer.allocated;
-    if (!was_full) Evict();
-    buffer.MoveToFront(recent_);
+    Evict(!was_full);
   }
 
-  void Used(Buffer& buffer) { buffer.MoveToFront(recent_); }
+  // The last reference has gone, and the buffer may go with it.
+  void Release(Buffer& buffer) {
+    buffer.MoveToFront(unused_);
+    Evict(buffer.dirty);
+  }
 
   void Free(Buffer& buffer) {
     total_ -= buffer.allocated;
     buffer.owner->buffers_.erase(buffer.first_block);
   }
 
-  bool IsOverfull() const { return total_ > kCacheSize; }
-
  private:
-  void Evict() {
+  // Drops the oldest until the rest fits. A changed buffer is kept as long as it can't be written,
+  // since it holds the only copy; `write` tells whether to try, which a broken disk makes slow.
+  void Evict(bool write) {
     const FileSystemBufferHolder* failed = nullptr;
-    for (auto next = recent_.end(); IsOverfull() && next != recent_.begin();) {
+    for (auto next = unused_.end(); total_ > kCacheSize && next != unused_.begin();) {
       Buffer& buffer = *--next;
       FileSystemBufferHolder& owner = *buffer.owner;
-      if (buffer.references || owner.write_back_running_) continue;
-      if (buffer.dirty && &owner != failed) {
+      if (owner.write_back_running_) continue;
+      if (buffer.dirty && write && &owner != failed) {
         // Writing can free other buffers, but not one that is referenced.
         ++buffer.references;
         if (!owner.TryFlushBuffers()) failed = &owner;
@@ -55,7 +58,7 @@ class FileSystemBufferHolder::FileSystemCache {
     }
   }
 
-  LRUList<Buffer>::Head recent_;
+  LRUList<Buffer>::Head unused_;
   uint64_t total_ = 0;
   Mutex mutex_;
 };
@@ -161,18 +164,6 @@ void FileSystemBufferHolder::MoveBuffer(BufferRef& buffer, uint64_t new_block) {
   buffer.MarkDirty();
 }
 
-// The last reference goes. A buffer that can't be written now is kept, since it holds the only
-// copy.
-void FileSystemBufferHolder::ReleaseBuffer(Buffer& buffer) {
-  if (cache_->IsOverfull() && buffer.dirty) TryFlushBuffers();
-  buffer.references = 0;
-  if (cache_->IsOverfull() && !buffer.dirty && !write_back_running_) {
-    cache_->Free(buffer);
-  } else {
-    cache_->Used(buffer);
-  }
-}
-
 void FileSystemBufferHolder::BufferRef::CheckRange(uint64_t offset, uint64_t size) const {
   if (offset > Size() || size > Size() - offset) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
@@ -185,6 +176,7 @@ void FileSystemBufferHolder::BufferRef::Release() {
   if (buffer->references > 1) {
     --buffer->references;
   } else {
-    buffer->owner->ReleaseBuffer(*buffer);
+    buffer->references = 0;
+    buffer->owner->cache_->Release(*buffer);
   }
 }

@@ -65,7 +65,6 @@ class FileSystemBufferHolder {
  private:
   friend FileSystemCache;
   bool TryFlushBuffers();
-  void ReleaseBuffer(Buffer& buffer);
 
   const boost::shared_ptr<FileSystemCache> cache_;
   const uint32_t block_size_;
@@ -73,6 +72,7 @@ class FileSystemBufferHolder {
   Mutex mutex_;
 };
 
+// Stands in the cache's list while nobody references it.
 struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
   FileSystemBufferHolder* owner = nullptr;
   uint64_t first_block = 0;  // counted as the owner counts
@@ -90,7 +90,9 @@ struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
 class FileSystemBufferHolder::BufferRef {
  public:
   BufferRef() = default;
-  explicit BufferRef(Buffer& buffer) : buffer_(&buffer) { ++buffer.references; }
+  explicit BufferRef(Buffer& buffer) : buffer_(&buffer) {
+    if (buffer.references++ == 0) buffer.unlink();
+  }
   BufferRef(const BufferRef& other) : buffer_(other.buffer_) {
     if (buffer_) ++buffer_->references;
   }

@@ -90,7 +90,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       return cursor;
     }
     return MakeCursor([&] {
-      const Place self = *Locate(this->GetPath());
+      const Place self = GetPlace(this->GetPath());
       return driver_->LookupDirectory(self.directory)->GetIterator(self.name);
     });
   }
@@ -119,6 +119,8 @@ class DirectoryHandle : public Base, public nocache_dir {
   rio_file* OpenNoCache(const char16_t*, uint32_t, bool) override { return Refuse(); }
   void Remove(const char16_t*) override { Refuse(); }
   void Rename(const char16_t*, const char16_t*) override { Refuse(); }
+  void CreateHardLink(const char16_t*, const char16_t*) override { Refuse(); }
+  void CreateSymLink(const char16_t*, const char16_t*) override { Refuse(); }
   void CreateDir(const char16_t*) override { Refuse(); }
   void RemoveDir(const char16_t*) override { Refuse(); }
 
@@ -136,6 +138,11 @@ class DirectoryHandle : public Base, public nocache_dir {
   virtual bool IsRoot() const = 0;
   virtual const char16_t* RootName() const = 0;
 
+  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
+    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
+    return nullptr;
+  }
+
   const FileSystemDriverRef driver_;
 
  private:
@@ -150,11 +157,16 @@ class DirectoryHandle : public Base, public nocache_dir {
 
   FileSystemDriver::DirectoryObject* Self() { return driver_->LookupDirectory(OwnDriverPath()); }
 
-  // The three ways to name a file.
-  FileSystemDriver::FileObject* Find(const char16_t* path) {
+  Place GetPlace(const char16_t* path) {
     const std::optional<Place> place = Locate(path);
     if (!place) Raise(Common::kOpenFailed, lines_.open, "Open");
-    return driver_->LookupDirectory(place->directory)->Open(place->name);
+    return *place;
+  }
+
+  // The three ways to name a file.
+  FileSystemDriver::FileObject* Find(const char16_t* path) {
+    const Place place = GetPlace(path);
+    return driver_->LookupDirectory(place.directory)->Open(place.name);
   }
   FileSystemDriver::FileObject* Find(i_dir::iterator* entry) {
     if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, "Open");
@@ -182,11 +194,6 @@ class DirectoryHandle : public Base, public nocache_dir {
     i_dir::iterator* cursor = nullptr;
     Run([&] { cursor = driver_->CreateIteratorReference(operation()); });
     return cursor;
-  }
-
-  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
-    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
-    return nullptr;
   }
 
   const Common::SourceFile& here_;

@@ -57,6 +57,7 @@ void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* g
 
 void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, uint32_t* written) {
   *written = 0;
+  if (HasError()) return;
   Run([&] { file_.Write(from, position_, count, written); });
   position_ += *written;
   // The short count tells of a full disk.

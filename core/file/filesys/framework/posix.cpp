@@ -81,6 +81,12 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
   bool IsSeparator(char16_t c) override { return c == u'/'; }
   char16_t Separator() override { return u'/'; }
 
+  void SetUnixPermissions(const char16_t*, uint32_t) override { Refuse(); }
+  void SetUnixOwner(const char16_t*, uint32_t, uint32_t) override { Refuse(); }
+  void CreateDeviceNode(const char16_t*, uint32_t, uint32_t, uint32_t, uint32_t) override {
+    Refuse();
+  }
+
  private:
   std::optional<Place> Locate(const char16_t* path) const override {
     if (!path || !*path) return {};

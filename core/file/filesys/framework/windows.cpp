@@ -65,6 +65,8 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     return below.size() > own.size();
   }
 
+  void SetDOSAttributes(const char16_t*, uint32_t) override { Refuse(); }
+
  private:
   std::optional<Place> Locate(const char16_t* path) const override {
     std::u16string full;
@@ -75,7 +77,7 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
   }
   std::u16string OwnDriverPath() const override { return ToDriverPath(path_); }
   bool IsValidName(const char16_t* name) const override {
-    return name && IsValidWindowsFileName(name, false);
+    return name && IsValidWindowsFileName(name, path_.empty());
   }
   bool IsRoot() const override { return path_.size() <= 3; }
   const char16_t* RootName() const override { return u"C:"; }

@@ -158,6 +158,10 @@ TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
   disk.write_protected = false;
   driver.Flush();
   for (uint64_t i = 0; i < 20; ++i) EXPECT_EQ(disk.bytes[i * kMiB + 4096], 'x');
+
+  disk.requests.clear();
+  for (int i = 0; i < 3; ++i) driver.GetBuffer(9000, 256);
+  EXPECT_EQ(disk.requests.size(), 1u) << "there is room for new ones again";
 }
 
 TEST_F(BlockCache, ReadsAroundCachedRuns) {

@@ -239,6 +239,8 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
   EXPECT_EQ(written, 0u);
   EXPECT_FALSE(file->HasError()) << "the count tells of a full disk";
   file->Write("too long for it", 15);
+  file->Write("x", 1, &written);
+  EXPECT_EQ(written, 0u) << "not behind a gap";
   EXPECT_EQ(file->TakeError().Code(), 0x40004u);
 
   file.reset();
@@ -261,6 +263,19 @@ TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   EXPECT_EQ(file->TakeError().Code(), 0x40001u);
   file->Read(data, 1, &got);
   EXPECT_EQ(got, 1u);
+}
+
+TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {
+  MemoryDisk disk(Contents());
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverWindows>(&disk, 0, 64, Tree());
+  EXPECT_EQ(driver->OpenDirectory(u"a<b"), nullptr);
+  for (const char16_t* path : {u"D:\\boot", u"\\\\server\\share\\x", u"\\\\?\\UNC"}) {
+    const std::unique_ptr<rio_dir> elsewhere = driver->OpenDirectory(path);
+    EXPECT_EQ(elsewhere->GetIterator(), nullptr);
+    EXPECT_EQ(elsewhere->TakeError().Code(), 0x40007u);
+    EXPECT_EQ(elsewhere->GetSelfIterator(), nullptr);
+    EXPECT_EQ(elsewhere->TakeError().Code(), 0x40007u);
+  }
 }
 
 // A factory over the test's own driver, which takes disks that start with "S".

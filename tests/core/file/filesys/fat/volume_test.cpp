@@ -265,6 +265,8 @@ TEST_F(DamagedFatVolumes, ADirectoryKnowsItself) {
   EXPECT_EQ(ListDirectory(u"empty").substr(0, 4), "1 2 ") << "the entry is sound, if not the tree";
   volume.Entry(kEmpty).cluster = uint16_t(Cluster(kFile));
   EXPECT_EQ(ListDirectory(u"empty"), kCorrupted);
+  EXPECT_EQ(volume.disk.requests.back().first_block, volume.Layout().FirstSector(Cluster(kFile)))
+      << "the rest of the file could fill the memory";
   volume.Entry(".          ").cluster = 77;
   EXPECT_EQ(ListDirectory(u"dir"), kCorrupted);
 }
