@@ -46,7 +46,7 @@ class TreeRemoval {
 
   // Plain entries go at once; directories and links to them go on the list.
   void Empty(rio_dir* directory) {
-    const std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+    std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
     if (!entry) return Keep(directory->TakeError());
     std::vector<std::u16string> names;
     while (!entry->HasError()) {
@@ -67,6 +67,7 @@ class TreeRemoval {
     }
     const Common::Error end = entry->TakeError();
     if (end.Code() != Common::kEndOfFile.code) Keep(end);
+    entry.reset();  // no directory is changed while something reads it
     for (const std::u16string& name : names) {
       directory->Remove(name.c_str());
       Keep(directory->TakeError());

@@ -26,6 +26,7 @@ struct MemoryTree {
   // u"OpenDir boot" and u"List boot", which breaks a listing off at that entry.
   std::vector<std::u16string> changes;
   std::map<std::u16string, Common::Failure> refused;
+  int cursors = 0;  // nothing can be changed while there are any
 
   bool Has(const std::u16string& path) const { return entries.count(path) != 0; }
 };
@@ -152,8 +153,10 @@ class MemoryDirectory : public windows_dir {
    public:
     Cursor(MemoryTree& tree, std::vector<std::u16string> paths)
         : tree_(tree), paths_(std::move(paths)) {
+      ++tree_.cursors;
       Check();
     }
+    ~Cursor() override { --tree_.cursors; }
     void Next() override {
       ++at_;
       Check();
@@ -212,7 +215,7 @@ class MemoryDirectory : public windows_dir {
               bool possible) {
     const std::u16string change = name + u" " + Resolve(path);
     tree_.changes.push_back(change);
-    return Try(change, failure, possible);
+    return Try(change, failure, possible && tree_.cursors == 0);
   }
   bool Try(const std::u16string& step, const Common::Failure& failure, bool possible) {
     const auto refused = tree_.refused.find(step);
