@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <set>
 
 #include "core/common/error_record.h"
@@ -218,7 +217,7 @@ std::vector<uint8_t> SerializeErrorChain(const Common::Error& error) {
     Writer out(bytes.data(), measure.Size());
     WriteChain(out, error.Record());
     return bytes;
-  } catch (const std::bad_alloc&) {
+  } catch (...) {  // what a failed allocation raises depends on the caller's handler
     return {};
   }
 }
@@ -227,7 +226,7 @@ uint32_t SerializeErrorChainStatic(const Common::Error& error, void* buffer, uin
   Writer out(buffer, capacity);
   try {
     WriteChain(out, error.Record());
-  } catch (const std::bad_alloc&) {
+  } catch (...) {
     // What was written so far still tells something.
   }
   return out.Size();
@@ -250,7 +249,7 @@ Common::Error DeserializeErrorChain(const void* data, int32_t size) {
       }
       last = record;
     }
-  } catch (const std::bad_alloc&) {
+  } catch (...) {
     // The records so far are complete.
   }
   return chain;

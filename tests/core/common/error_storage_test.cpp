@@ -110,8 +110,12 @@ TEST(ErrorStorage, CopyTellsTheSame) {
 
 TEST(ErrorStorage, CopyWithoutMemoryIsStillAFailure) {
   Common::ErrorKind kind = Common::NoMessageKind;
-  kind.GetMessage = [](std::u16string&, const Common::ErrorRecord*) { throw std::bad_alloc(); };
   const Error error(Common::NewErrorRecord(kind, {}, 0x40001, sizeof(Common::ErrorRecord)));
+  kind.GetMessage = [](std::u16string&, const Common::ErrorRecord*) { throw std::bad_alloc(); };
+  EXPECT_TRUE(SerializeErrorChain(error).empty());
+  EXPECT_EQ(error.DeepCopy().Code(), 0xFFF2u);
+  // Operations on a mounted volume let failed allocations raise an error of their own.
+  kind.GetMessage = [](std::u16string&, const Common::ErrorRecord*) { throw Error({}, 0x40006); };
   EXPECT_TRUE(SerializeErrorChain(error).empty());
   EXPECT_EQ(error.DeepCopy().Code(), 0xFFF2u);
 }
