@@ -1,5 +1,6 @@
 #include "core/bootvars/text_dump.h"
 
+#include "core/common/error_text.h"
 #include "core/common/guid.h"
 #include "core/common/text.h"
 
@@ -7,12 +8,6 @@ namespace Uefi {
 namespace {
 
 constexpr const char16_t* kNewLine = u"\r\n";
-
-std::u16string Decimal(uint64_t number) {
-  char16_t digits[21];
-  FormatDecimal64(digits, number, kTerminate);
-  return digits;
-}
 
 void AppendLine(std::u16string& text, const char16_t* label, const Common::Error& error,
                 const std::u16string& value) {
@@ -34,15 +29,15 @@ void DumpLoadOptions(const LoadOptions& options, std::u16string& text) {
   const Common::Error no_size = options.GetPartitionSize(size);
   AppendLine(text, u"Description: ", Common::NoError, options.GetDescription());
   AppendLine(text, u"Path: ", no_path, path);
-  AppendLine(text, u"GUID: ", no_guid, Widen(Common::GuidToString(guid)));
-  AppendLine(text, u"Partition number: ", no_number, Decimal(number));
-  AppendLine(text, u"Begin: ", no_start, Decimal(start));
-  AppendLine(text, u"Partition Size: ", no_size, Decimal(size));
+  AppendLine(text, u"GUID: ", no_guid, WidenBytes(Common::GuidToString(guid)));
+  AppendLine(text, u"Partition number: ", no_number, WidenBytes(FormatUnsigned64(number)));
+  AppendLine(text, u"Begin: ", no_start, WidenBytes(FormatUnsigned64(start)));
+  AppendLine(text, u"Partition Size: ", no_size, WidenBytes(FormatUnsigned64(size)));
   text.append(kNewLine).append(u"----------------").append(kNewLine).append(kNewLine);
 }
 
 Common::Error DumpBootEntry(BootEntry& entry, std::u16string& text) {
-  text += u"---- " + Decimal(entry.GetNumber()) + u" ----" + kNewLine;
+  text += u"---- " + WidenBytes(FormatUnsigned64(entry.GetNumber())) + u" ----" + kNewLine;
   boost::shared_ptr<LoadOptions> options;
   Common::Error error = entry.GetLoadOptions(options);
   if (error.Code() != 0) return error;

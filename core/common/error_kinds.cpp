@@ -34,8 +34,8 @@ void WideMessage(std::u16string& message, const ErrorRecord* record) {
 }
 
 void NarrowMessage(std::u16string& message, const ErrorRecord* record) {
-  const WideStringHolder text(TextAt<char>(record, record->message));
-  message = text.Get() ? text.Get() : u"";
+  const char* text = TextAt<char>(record, record->message);
+  message = WidenBytes(text ? text : "");
 }
 
 uint64_t NoInteger(const ErrorRecord*, const char*) {

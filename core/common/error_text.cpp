@@ -17,7 +17,7 @@ std::u16string FormatErrorProperty(const char* name, const ErrorRecord* record) 
   } else if (const char* text = record->kind->GetString(record, name)) {
     Common::Utf8ToUtf16(value, text);
   } else {
-    value = Widen(FormatHex64(record->kind->GetInteger(record, name)));
+    value = WidenBytes(FormatHex64(record->kind->GetInteger(record, name)));
   }
   return FormatLine(name, IndentLines(value));
 }
@@ -27,18 +27,18 @@ std::u16string FormatErrorRecord(const Error& error, bool first, uint8_t level,
   const ErrorRecord* record = error.Record();
   const Common::ErrorLocation location = record ? record->location : Common::ErrorLocation{};
   std::u16string text = Common::LocalizeMessage(first ? u"Error " : u"\n| error ");
-  text += Widen(FormatHex64(error.Code()));
+  text += WidenBytes(FormatHex64(error.Code()));
   std::u16string message;
   if (record) record->kind->GetMessage(message, record);
   if (!message.empty()) text += u": " + IndentLines(message);
   if (level != kNoTraceLevel) text += FormatTraceLevel(level);
   if (channel && *channel) text += FormatChannel(channel);
-  text += FormatLine("line", Widen(FormatHex64(location.id)));
+  text += FormatLine("line", WidenBytes(FormatHex64(location.id)));
   if (location.file) {
-    text +=
-        FormatLine("file", Widen(location.file) + u":" + Widen(FormatUnsigned64(location.line)));
+    text += FormatLine(
+        "file", WidenBytes(location.file) + u":" + WidenBytes(FormatUnsigned64(location.line)));
   }
-  if (location.function) text += FormatLine("function", Widen(location.function));
+  if (location.function) text += FormatLine("function", WidenBytes(location.function));
   if (record) {
     for (const std::string& name : PropertyNames(record)) {
       text += FormatErrorProperty(name.c_str(), record);
@@ -72,17 +72,17 @@ std::string FormatErrorLocation(const Common::ErrorLocation& location) {
 }
 
 std::u16string FormatLine(const char* name, const std::u16string& value) {
-  return u"\n| " + Widen(name) + u": " + value;
+  return u"\n| " + WidenBytes(name) + u": " + value;
 }
 
 std::u16string FormatTraceLevel(uint8_t level) {
   constexpr const char* kWords[] = {"debug", "information", "warning", "error", "critical error"};
   const bool named = level >= kTraceDebug && level <= kTraceCritical;
-  return FormatLine("trace level", Widen(named ? kWords[level - 1] : FormatUnsigned64(level)));
+  return FormatLine("trace level", WidenBytes(named ? kWords[level - 1] : FormatUnsigned64(level)));
 }
 
 std::u16string FormatChannel(const char* channel) {
-  return FormatLine("channel", Widen(channel));
+  return FormatLine("channel", WidenBytes(channel));
 }
 
 std::u16string IndentLines(const std::u16string& text) {

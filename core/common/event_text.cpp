@@ -31,26 +31,26 @@ std::string FormatBase64(const EventParameter::Bytes& bytes) {
 std::u16string FormatValue(const EventParameter& parameter) {
   switch (parameter.type) {
     case EventParameter::kInt32:
-      return Widen(FormatSigned64(parameter.int32));
+      return WidenBytes(FormatSigned64(parameter.int32));
     case EventParameter::kUint32:
-      return Widen(FormatHex64(parameter.uint32));
+      return WidenBytes(FormatHex64(parameter.uint32));
     case EventParameter::kFloat:
     case EventParameter::kDouble:
-      return Widen(FormatDouble(parameter.real));
+      return WidenBytes(FormatDouble(parameter.real));
     case EventParameter::kWideText:
       return parameter.wide_text;
     case EventParameter::kInt64:
-      return Widen(FormatSigned64(parameter.int64));
+      return WidenBytes(FormatSigned64(parameter.int64));
     case EventParameter::kUint64:
-      return Widen(FormatHex64(parameter.uint64));
+      return WidenBytes(FormatHex64(parameter.uint64));
     case EventParameter::kText:
-      return Widen(parameter.text);
+      return WidenBytes(parameter.text);
     case EventParameter::kFlag:
-      return Widen(FormatHex64(parameter.flag));
+      return WidenBytes(FormatHex64(parameter.flag));
     case EventParameter::kNone:
       break;
     case EventParameter::kData:
-      return Widen(FormatBase64(parameter.bytes));
+      return WidenBytes(FormatBase64(parameter.bytes));
     case EventParameter::kError:
       return Common::FormatErrorChain(
           DeserializeErrorChain(parameter.bytes.data, int32_t(parameter.bytes.size)));
@@ -64,7 +64,7 @@ std::u16string FormatEventHeader(const char* channel, uint8_t level, uint16_t fa
                                  uint16_t number, const char16_t* message) {
   std::u16string text = u"Event";
   if (const uint32_t code = uint32_t(facility) << 16 | number) {
-    text += u' ' + Widen(FormatHex64(code));
+    text += u' ' + WidenBytes(FormatHex64(code));
   }
   if (message && *message) text += u": " + IndentLines(message);
   text += FormatTraceLevel(level);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "core/common/error_text.h"
 #include "core/common/text.h"
 
 namespace Fdisk {
@@ -21,12 +22,6 @@ uint64_t Number(const std::u16string& text, uint64_t when_empty = 0) {
   return number;
 }
 
-std::u16string Decimal(uint64_t number) {
-  char16_t text[21];
-  FormatDecimal64(text, number, kTerminate);
-  return text;
-}
-
 // The argument as it is.
 class SubformatSimple : public SubformatBase {
   void Format(const std::u16string& value, std::u16string& out, const std::u16string&) override {
@@ -42,7 +37,7 @@ class SubformatNumber : public SubformatBase {
     if (TrimSpaces(parameters) != u"hex") return;
     char digits[17];
     snprintf(digits, sizeof digits, "%llX", static_cast<unsigned long long>(Number(value)));
-    out = Widen(digits);
+    out = WidenBytes(digits);
   }
 };
 
@@ -55,7 +50,7 @@ class SubformatBytesize : public SubformatBase {
     uint32_t unit = 0;
     while (unit < 4 && bytes >> 10 * (unit + 1)) ++unit;
     const uint64_t divisor = uint64_t{1} << 10 * unit;
-    out = Decimal(bytes / divisor);
+    out = WidenBytes(FormatUnsigned64(bytes / divisor));
     // Behind the fortieth decimal there are only zeros.
     uint32_t decimals = std::min<uint32_t>(uint32_t(Number(parameters)), 40);
     if (decimals) out += u'.';

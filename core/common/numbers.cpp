@@ -1,4 +1,4 @@
-#include <cstring>
+#include <algorithm>
 
 #include "core/common/text.h"
 
@@ -90,11 +90,4 @@ bool ParseNumber(uint64_t& out, const char16_t* text, uint32_t base) {
   }
   while (*text == u' ') ++text;
   return has_digit && !*text;
-}
-
-WideStringHolder::WideStringHolder(const char* text) {
-  if (!text) return;
-  const size_t units = strlen(text) + 1;
-  copy_ = std::make_unique_for_overwrite<char16_t[]>(units);
-  for (size_t i = 0; i < units; ++i) copy_[i] = uint8_t(text[i]);
 }

@@ -1,5 +1,7 @@
 #include "core/common/text.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr char16_t kReplacement = 0xFFFD;
@@ -20,6 +22,18 @@ constexpr uint32_t ContinuationCount(uint8_t lead) {
 }
 
 }  // namespace
+
+std::string WideToNarrow(std::u16string_view text) {
+  std::string narrow(text.size(), '\0');
+  std::transform(text.begin(), text.end(), narrow.begin(), [](char16_t c) { return char(c); });
+  return narrow;
+}
+
+std::u16string WidenBytes(std::string_view text) {
+  std::u16string wide(text.size(), u'\0');
+  std::transform(text.begin(), text.end(), wide.begin(), [](char c) { return uint8_t(c); });
+  return wide;
+}
 
 bool Utf16ToAscii(std::string& out, const char16_t* text, uint32_t count) {
   out.clear();

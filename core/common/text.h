@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
+#include <string_view>
 
 namespace efi {
 struct UnicodeCollation;
@@ -43,20 +43,9 @@ constexpr uint8_t DigitValue(char16_t c) {
   return 255;
 }
 
-// An 8-bit text for places that take UTF-16: each byte becomes the unit of the same value. A null
-// text stays null.
-class WideStringHolder {
- public:
-  explicit WideStringHolder(const char* text);
-  const char16_t* Get() const { return copy_.get(); }
-
- private:
-  std::unique_ptr<char16_t[]> copy_;
-};
-
-inline std::u16string Widen(const std::string& text) {
-  return WideStringHolder(text.c_str()).Get();
-}
+// Between the two widths of text without any decoding: the low byte of each unit, and back.
+std::string WideToNarrow(std::u16string_view text);
+std::u16string WidenBytes(std::string_view text);
 
 // The firmware's tables for letter case and short file names, or null. Asked for once.
 efi::UnicodeCollation* GetUnicodeCollation();

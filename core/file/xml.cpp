@@ -4,6 +4,8 @@
 #include <limits>
 #include <type_traits>
 
+#include "core/common/text.h"
+
 namespace {
 
 // What strtol, strtoul, strtoll and strtoull make of the text in base 10 where `Number` is their
@@ -131,18 +133,6 @@ int64_t xml_node::GetAttribute(std::string_view name, int64_t fallback) const {
 
 uint64_t xml_node::GetAttribute(std::string_view name, uint64_t fallback) const {
   return GetNumber(*this, name, fallback);
-}
-
-std::string WideToNarrow(std::u16string_view text) {
-  std::string narrow(text.size(), '\0');
-  std::transform(text.begin(), text.end(), narrow.begin(), [](char16_t c) { return char(c); });
-  return narrow;
-}
-
-std::u16string WidenBytes(std::string_view text) {
-  std::u16string wide(text.size(), u'\0');
-  std::transform(text.begin(), text.end(), wide.begin(), [](char c) { return uint8_t(c); });
-  return wide;
 }
 
 uint32_t WideToUInt(std::u16string_view text) {

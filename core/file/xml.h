@@ -77,8 +77,4 @@ struct xml_document {
 // firmware's stack is small.
 inline constexpr uint32_t kMaxXmlLevels = 256;
 
-// Between the two widths of text without any decoding: the low byte of each unit, and back.
-std::string WideToNarrow(std::u16string_view text);
-std::u16string WidenBytes(std::string_view text);
-
 uint32_t WideToUInt(std::u16string_view text);  // as GetAttribute reads a uint32_t

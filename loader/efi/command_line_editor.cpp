@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/common/error.h"
-#include "core/file/xml.h"
+#include "core/common/text.h"
 #include "platform/system.h"
 
 namespace EfiLoader {

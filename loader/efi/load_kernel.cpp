@@ -94,7 +94,7 @@ std::unique_ptr<ri_file> LoadKernel::GetFile(const efi::Guid& partition,
   Fdisk::FormatMessage message(
       Common::LocalizeMessage(u"Cannot get file \"{0}\" from the partition with GUID {1}."));
   message.Arg(path);
-  message.Arg(Widen(Common::GuidToString(partition)));
+  message.Arg(WidenBytes(Common::GuidToString(partition)));
   throw Common::Error(kConfigSource.At(683), {0x1480008, message.c_str()}, error);
 }
 

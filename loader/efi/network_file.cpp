@@ -5,8 +5,8 @@
 #include <iterator>
 
 #include "core/common/file_errors.h"
+#include "core/common/text.h"
 #include "core/file/memory_file.h"
-#include "core/file/xml.h"
 #include "loader/efi/firmware.h"
 
 namespace EfiLoader {

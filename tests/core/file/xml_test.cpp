@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "core/common/text.h"
+
 namespace {
 
 using Texts = std::vector<std::u16string>;
