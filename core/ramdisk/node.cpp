@@ -68,9 +68,13 @@ bool operator>>(i_file& input, Node& node) {
   check(node.name.find('\0') == name_size - 1);
   node.name.resize(name_size - 1);
 
-  const bool trailer = node.name == kTrailerName;
-  node.type = trailer ? NodeType::File : GetType(mode);
-  check(trailer ? node.size == 0 : node.type != NodeType::Unknown);
+  node.type = GetType(mode);
+  if (node.name == kTrailerName) {
+    // For kernels a link of this name is a link, and the archive goes on.
+    check(node.size == 0 && node.type != NodeType::SymLink);
+    node.type = NodeType::File;
+  }
+  check(node.type != NodeType::Unknown);
   return true;
 }
 

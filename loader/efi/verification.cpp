@@ -27,7 +27,11 @@ using namespace std::string_view_literals;
 
 class RamDiskFileFilter : public LinuxEx::InputFilter {
  public:
+  // `ended` tells whether the last member was a trailer.
+  explicit RamDiskFileFilter(bool& ended) : ended_(ended) {}
+
   Common::Error operator()(const LinuxEx::Node& node) override {
+    ended_ = node.name == LinuxEx::kTrailerName;
     const bool is_directory = node.type == LinuxEx::NodeType::Directory;
     if (!is_directory && (node.type != LinuxEx::NodeType::File || node.mode & 0111))
       return Common::Error(kConfigSource.At(367), kWrongNode);
@@ -37,8 +41,14 @@ class RamDiskFileFilter : public LinuxEx::InputFilter {
     if (path.starts_with("ConfigurationFiles/") || (is_directory && path == "ConfigurationFiles"))
       return Common::Error(kConfigSource.At(374), kConfigurationFiles);
     if (path.find("..") != path.npos) return Common::Error(kConfigSource.At(377), kRelativePath);
+    // Kernels themselves run the code in these tables.
+    if (path.starts_with("kernel/firmware/acpi/"))
+      return Common::Error(kConfigSource.At(367), kWrongNode);
     return Common::NoError;
   }
+
+ private:
+  bool& ended_;
 };
 
 // A kernel unpacks everything that lies in the file, not only what our streams deliver.
@@ -73,8 +83,12 @@ void VerifyContents(ri_file& file) try {
   i_file* archive = &file;
   if (packed) archive = packed.get();
   const auto processor = LinuxEx::RamdiskProcessor::Create(archive, nullptr, true);
-  processor->SetFilter(std::make_unique<RamDiskFileFilter>());
+  bool ended = false;
+  processor->SetFilter(std::make_unique<RamDiskFileFilter>(ended));
   processor->Commit(false, false);
+  // Up to a trailer kernels join hard links, also with those of the next RAM disk: its programs
+  // would share their content with data in here.
+  check(ended);
   if (!packed) return;
 
   check(packed->ReachedEnd());

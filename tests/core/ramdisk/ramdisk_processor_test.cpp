@@ -102,6 +102,8 @@ TEST(RamdiskProcessor, RefusesDamage) {
       {"a name that no kernel takes", Member(std::string(4096, 'n')), 0x4000D},
       {"the longest name", Member(std::string(4095, 'n')), 0},
       {"a trailer with data", Member("TRAILER!!!", "data"), 0x4000D},
+      {"a trailer of no type", Member("TRAILER!!!", "", 0), 0},
+      {"a link instead of a trailer", Member("TRAILER!!!", "", 0120777), 0x4000D},
       {"a cut header", whole.substr(0, 109), 0x4000D},
       {"a cut name", whole.substr(0, 112), 0x40002},
       {"a name without all its zeros", whole.substr(0, 115), 0x40002},

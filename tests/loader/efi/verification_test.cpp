@@ -47,7 +47,7 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
   const std::string plain = Archive("mkdir -p a/b && seq 9999 >a/b/c && chmod 644 a/b/c");
   const std::string program = Archive("touch program && chmod 755 program");
   const std::string gzip = RunCommand("gzip", plain), xz = RunCommand("xz --check=crc32", plain);
-  const std::string zeros(1001, '\0');
+  const std::string zeros(1001, '\0'), trailer = Member("TRAILER!!!");
   std::string extra_field = gzip;
   extra_field[3] = 4;
   extra_field.insert(10, 2, '\0');
@@ -65,8 +65,8 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
       {"an xz file", xz, 0},
       {"gzip and zeros", gzip + zeros, 0},
       {"xz and zeros", xz + zeros, 0},
-      {"the name ConfigurationFiles", Member("ConfigurationFiles"), 0},
-      {"a deeper ConfigurationFiles", Member("a/ConfigurationFiles/x"), 0},
+      {"the name ConfigurationFiles", Member("ConfigurationFiles") + trailer, 0},
+      {"a deeper ConfigurationFiles", Member("a/ConfigurationFiles/x") + trailer, 0},
 
       {"a program", program, 0x1480013},
       {"a program that some may execute", Member("x", "", 0100654), 0x1480013},
@@ -77,6 +77,8 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
       {"a file there", Member(".//./ConfigurationFiles/x"), 0x148001B},
       {"..", Member("a/../../b"), 0x148001C},
       {"dots in a name", Archive("touch a..b && chmod 644 a..b"), 0x148001C},
+
+      {"a table that kernels run", Member("kernel/firmware/acpi/a.aml"), 0x1480013},
 
       {"a program in a second archive", plain + program, 0x1480013},
       {"a program packed with it", RunCommand("gzip", plain + program), 0x1480013},
@@ -96,6 +98,7 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
       {"a cut gzip header", gzip.substr(0, 7), 0x4000D},
       {"cut xz data", xz.substr(0, xz.size() - 1), 0x4000D},
       {"a cut archive", plain.substr(0, 200), 0x4000D},
+      {"an archive that goes on in the next file", plain + Member("a"), 0x4000D},
   };
   for (const auto& row : cases) {
     const Failure codes = Verify(kKernel, {row.file}, {digests});
