@@ -76,6 +76,8 @@ BlockRun ExtentsLocationProcessor::Lookup(ExtfsInode& inode, uint64_t block) {
   const auto next = FindNext(extents, block);
   if (next != extents.begin()) {
     const Extent& extent = next[-1];
+    // Neither occurs on a sound volume, and a damaged file must not read as zeros.
+    Require(extent.length != 0 && BlockOf(extent) != 0, kHere.At());
     const bool written = extent.length <= kLongestExtent;
     const uint64_t length = extent.length - (written ? 0 : kLongestExtent);
     const uint64_t skipped = block - extent.first;

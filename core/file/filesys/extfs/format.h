@@ -14,6 +14,7 @@ using boost::endian::little_uint32_t;
 enum CompatibleFeature : uint32_t {
   kHasJournal = 0x4,
   kResizeInode = 0x10,
+  kTwoSuperBlockCopies = 0x200,
 };
 
 // Features without which a driver must not touch the volume.
@@ -89,7 +90,9 @@ struct SuperBlock {
   uint8_t unused_164[16];
   uint8_t log_groups_per_flex_group;
   uint8_t checksum_type;
-  uint8_t unused_176[250];
+  uint8_t unused_176[214];
+  little_uint32_t copy_groups[2];  // with kTwoSuperBlockCopies; 0 for none
+  uint8_t unused_254[28];
   little_uint32_t checksum_seed;
   uint8_t unused_274[392];
   little_uint32_t checksum;

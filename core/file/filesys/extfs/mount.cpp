@@ -154,6 +154,9 @@ void ExtfsDriver::ReadGroupDescrs() {
 }
 
 bool ExtfsDriver::HasSuperBlockCopy(uint64_t group) const {
+  if (super_.compatible & kTwoSuperBlockCopies) {
+    return group == 0 || group == super_.copy_groups[0] || group == super_.copy_groups[1];
+  }
   if (!(super_.read_only & kSparseSuperBlocks) || group <= 1) return true;
   for (const uint64_t base : {3, 5, 7}) {
     uint64_t power = base;

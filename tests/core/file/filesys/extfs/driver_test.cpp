@@ -139,6 +139,8 @@ constexpr Case kDamaged[] = {
     {PLAIN "echo sif victim block[1] 0x10004 | edit", kCorrupted},  // a data block as a node
     {PLAIN "echo sif victim block[5] 0x2000 | edit", kCorrupted},   // past the volume
     {PLAIN "echo sif victim block[4] 0xFFFF0009 | edit", kCorrupted},  // far past it
+    {PLAIN "echo sif victim block[4] 0 | edit", kCorrupted},           // an extent of no blocks
+    {PLAIN "echo sif victim block[5] 0 | edit", kCorrupted},           // at the volume's start
     {"make -t ext2 -b 1024; echo sif victim block[2] 0x2000 | edit", kCorrupted},
     {"make -t ext2 -b 1024; echo sif victim flags 0x80000 | edit", kCorrupted},
 

@@ -104,6 +104,9 @@ constexpr Volume kVolumes[] = {
     {"MountProtection", "-t ext4 -b 4096 -O mmp"},
     {"Verity", "-t ext4 -b 4096 -O verity"},
     {"MetaGroups", "-t ext4 -b 1024 -O ^resize_inode,meta_bg", "", "", "9G"},
+    // The last group begins with a copy of the superblock, then descriptors.
+    {"TwoSuperBlockCopies", "-t ext4 -b 1024 -O ^resize_inode,meta_bg,sparse_super2", "", "",
+     "136M"},
 
     {"UnsignedHash", "-t ext4 -b 1024", "echo 'ssv flags 2' | edit; index",
      "seq -f 'tree/many/Имя-%g' 300 | xargs touch"},
