@@ -146,7 +146,7 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
     unsigned char* const page = memory.Data() + RoundUp(offset, efi::kPageSize);
     files[i]->Read(page, size);
     ThrowError(*files[i]);
-    memmove(content, page, size);
+    if (content != page) memmove(content, page, size);
     memset(memory.Data() + end, 0, offset - end);
     end = offset + size;
     files[i] = std::make_unique<buf_ifile<unsigned char>>(content, size);
