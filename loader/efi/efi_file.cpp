@@ -5,7 +5,6 @@
 #include "core/common/file_errors.h"
 #include "core/fdisk/efi_status.h"
 #include "loader/efi/errors.h"
-#include "loader/efi/firmware.h"
 
 namespace EfiLoader {
 namespace {
@@ -103,7 +102,10 @@ void EfiFile::Truncate(uint64_t) {
 void EfiFile::Delete() {
   if (!Checks()) return;
   efi::File* file = file_.release();  // the firmware closes it, whatever it answers
-  CheckStatus(file->Delete(file), kFileSource.At(345, "Delete"), Common::kDeleteFailed);
+  // A file that stays is answered with a mere warning.
+  if (const efi::Status status = file->Delete(file); status != efi::kSuccess)
+    throw Common::Error(kFileSource.At(345, "Delete"), Common::kDeleteFailed,
+                        EfiStatus2FdiskError(status));
 }
 
 }  // namespace EfiLoader

@@ -25,6 +25,11 @@ constexpr uint8_t kOptionsInServerName = 2;
 
 constexpr efi::Uintn kBlockSize = 1428;  // a whole TFTP packet in one Ethernet frame
 
+// Readers of stored errors know every way to open a file by the one function.
+Common::ErrorLocation At(uint32_t line = __builtin_LINE()) {
+  return kHere.At(line, "OpenLoaderFile");
+}
+
 std::span<const uint8_t> FindOption(std::span<const uint8_t> area, uint8_t code) {
   while (area.size() >= 2 && area[0] != kEnd) {
     if (area[0] == kPad) {
@@ -44,7 +49,7 @@ efi::IpAddress GetServer(const efi::PxeDhcpv4Packet& packet) {
   const uint8_t* address = packet.BootpSiAddr;
   if (memcmp(address, kNone, sizeof(kNone)) == 0) {
     const auto identifier = GetDhcpOption(packet, kServerIdentifier);
-    if (identifier.size() < sizeof(kNone)) throw Common::Error(kHere.At(), Common::kOpenFailed);
+    if (identifier.size() < sizeof(kNone)) throw Common::Error(At(), Common::kOpenFailed);
     address = identifier.data();
   }
   efi::IpAddress server{};
@@ -103,10 +108,10 @@ std::unique_ptr<ri_file> DownloadFile(efi::Handle device, const std::u16string& 
     size = 0;
     status = ask(efi::kTftpGetFileSize, nullptr);
   }
-  CheckStatus(status, kHere.At(), Common::kOpenFailed);
+  CheckStatus(status, At(), Common::kOpenFailed);
 
-  auto content = AllocateBuffer(size, kHere.At(), Common::kOpenFailed);
-  CheckStatus(ask(efi::kTftpReadFile, content.get()), kHere.At(), Common::kOpenFailed);
+  auto content = AllocateBuffer(size, At(), Common::kOpenFailed);
+  CheckStatus(ask(efi::kTftpReadFile, content.get()), At(), Common::kOpenFailed);
   return std::make_unique<buf_ifile<unsigned char>>(std::move(content), uint32_t(size));
 }
 

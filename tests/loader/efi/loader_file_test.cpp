@@ -112,6 +112,18 @@ TEST_F(Rename, TouchesNothingWhileItDoesNotKnowBothFiles) {
   EXPECT_EQ(*volume.Find(u"new"), "new");
 }
 
+TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
+  volume.Add(u"old", "long and old");
+  volume.Add(u"new", "new");
+  volume.file.Delete = [](efi::File* self) {
+    self->Close(self);
+    return efi::kWarnDeleteFailure;
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40008, 0x10D01A}));
+  EXPECT_EQ(*volume.Find(u"old"), "long and old");
+  EXPECT_TRUE(volume.Find(u"new"));
+}
+
 TEST_F(Rename, KeepsTheSourceUntilTheTargetIsOnTheDisk) {
   volume.Add(u"new", "new");
   volume.file.Flush = [](efi::File*) { return efi::kVolumeFull; };

@@ -53,7 +53,7 @@ TEST_F(Run, DoesNotWriteOverAnOldErrorThatItCannotDelete) {
   volume.Add(u"EFI\\BOOT\\BOOTIA32.err", std::string(10'000, 'x'));
   volume.file.Delete = [](efi::File* self) {
     self->Close(self);
-    return efi::kAccessDenied;
+    return efi::kWarnDeleteFailure;
   };
   EfiLoader::Run();
   EXPECT_TRUE(Shown("Cannot save"));
