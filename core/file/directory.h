@@ -54,6 +54,25 @@ class i_dir : public virtual file_object {
   virtual std::pair<i_dir*, file_identifier*> ResolveSymLinks(const file_identifier* id);
 };
 
+// The kind of an entry. From 128 on it's a directory.
+enum FileTypeCode : uint32_t {
+  kPlainFile = 0,
+  kCharacterDevice = 1,
+  kBlockDevice = 2,
+  kFifo = 3,
+  kSocket = 4,
+  kSymbolicLink = 5,
+  kReparseFile = 7,
+  kDirectory = 128,
+  kRootItself = 131,   // the root's own entry, which no directory lists
+  kUnknownType = 137,  // inside a driver only: find the true one before it leaves
+  kAboveRoots = 138,   // the place that holds the drives
+  kMountPoint = 150,   // the rest are reparse points that lead to directories
+  kDirectoryLink = 151,
+  kReparseDirectory = 154,
+  kReparseDirectory2 = 157,
+};
+
 // A cursor that stands on one entry. The listing ends with the pending error 0x40002.
 class i_dir::iterator : public virtual file_object {
  public:
@@ -63,7 +82,7 @@ class i_dir::iterator : public virtual file_object {
   virtual const char16_t* ShortName() { return nullptr; }
   virtual uint64_t Size() = 0;
   virtual uint64_t SizeOnDisk() { return Size(); }
-  virtual uint32_t FileType() = 0;                  // 128 and above: directories
+  virtual uint32_t FileType() = 0;                  // a FileTypeCode
   virtual int64_t ModificationTime() { return 0; }  // in ms since 1970, like the next three
   virtual int64_t StatusChangeTime() { return 0; }
   virtual int64_t CreationTime() { return 0; }

@@ -10,10 +10,8 @@ namespace {
 
 constexpr Common::SourceFile kHere{0xBCB3F1C06A663B77, "core/file/directory_tree"};
 
-constexpr uint32_t kFirstDirectoryType = 128;
-
 bool IsDirectoryLink(uint32_t type) {
-  return type == 150 || type == 151;
+  return type == kMountPoint || type == kDirectoryLink;
 }
 
 // Depth first, with a list of its own in place of recursion: a tree may be deeper than the stack.
@@ -53,14 +51,14 @@ class TreeRemoval {
       const uint32_t type = entry->FileType();
       const char16_t* name = entry->FileName();
       if (entry->HasError()) break;  // the answers mean nothing then
-      if (type == kFirstDirectoryType || IsDirectoryLink(type)) {
+      if (type == kDirectory || IsDirectoryLink(type)) {
         std::unique_ptr<rio_dir> child(directory->OpenDir(entry.get()));
         if (child) {
           pending_.push_back({child.get(), std::move(child), IsDirectoryLink(type)});
         } else {
           Keep(directory->TakeError());
         }
-      } else if (type < kFirstDirectoryType) {
+      } else if (type < kDirectory) {
         names.push_back(name);
       }
       entry->Next();
@@ -109,8 +107,8 @@ Common::Error CreateDirectoryWithParents(rio_dir* directory) {
   if (const std::unique_ptr<i_dir::iterator> self(directory->GetSelfIterator()); self) {
     const uint32_t type = self->FileType();
     if (!self->HasError()) {
-      return type >= kFirstDirectoryType ? Common::NoError
-                                         : Common::Error(kHere.At(), Common::kAlreadyExists);
+      return type >= kDirectory ? Common::NoError
+                                : Common::Error(kHere.At(), Common::kAlreadyExists);
     }
   }
 

@@ -26,5 +26,5 @@ class windows_dir::root_iterator : public i_dir::iterator {
   file_identifier* GetIdentifier() override { return nullptr; }
   const char16_t* FileName() override { return u""; }
   uint64_t Size() override { return 0; }
-  uint32_t FileType() override { return 138; }
+  uint32_t FileType() override { return kAboveRoots; }
 };

@@ -10,25 +10,6 @@
 // Operations throw `Common::Error`. Names are single path components. Times are signed milliseconds
 // since 1970 UTC.
 
-// The kind of an entry. From 128 on it's a directory.
-enum FileTypeCode : uint32_t {
-  kPlainFile = 0,
-  kCharacterDevice = 1,
-  kBlockDevice = 2,
-  kFifo = 3,
-  kSocket = 4,
-  kSymbolicLink = 5,
-  kReparseFile = 7,
-  kDirectory = 128,
-  kRootItself = 131,   // the root's own entry, which no directory lists
-  kUnknownType = 137,  // inside a driver only: find the true one before it leaves
-  kAboveRoots = 138,   // the place that holds the drives
-  kMountPoint = 150,   // the rest are reparse points that lead to directories
-  kDirectoryLink = 151,
-  kReparseDirectory = 154,
-  kReparseDirectory2 = 157,
-};
-
 // The entry type for the type bits of a POSIX mode (0x4000 a directory ...).
 constexpr FileTypeCode PosixFileType(uint32_t mode) {
   switch (mode & 0xF000) {
@@ -127,8 +108,9 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual FileObject* Open(IteratorObject* entry) = 0;
   virtual FileObject* Open(const file_identifier& id) = 0;
 
-  // A driver that changes nothing keeps these; they raise "The file is read-only.".
-  // Create opens a file that exists as it is; the framework empties it.
+  // A driver that changes nothing keeps these; they raise "The file is read-only.". Nothing calls
+  // them yet: directory handles refuse every change themselves. Create opens a file that exists as
+  // it is; emptying it is left to the framework.
   virtual FileObject* Create(const std::u16string& name);
   virtual void Remove(const std::u16string& name);
   virtual void RemoveDir(const std::u16string& name);  // an empty one
