@@ -6,10 +6,11 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/allocation_guard.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 
 constexpr uint64_t kCacheSize = 16 << 20;
 constexpr uint64_t kSpareBytes = 16;

@@ -31,7 +31,6 @@ class FileSystemBufferHolder {
   // Drops what is left, changed or not: whoever writes flushes before.
   virtual ~FileSystemBufferHolder();
 
-  const boost::shared_ptr<FileSystemCache>& Cache() const { return cache_; }
   uint32_t BlockSize() const { return block_size_; }
 
   // The run that starts at exactly this block, or an empty reference.

@@ -5,10 +5,11 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
 
 constexpr size_t kMostKnownPaths = 256;

@@ -2,14 +2,15 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/driver.h"
+#include "core/file/filesys/framework/errors.h"
 
 // A driver's way to its blocks, through the cache and past it.
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 
-constexpr uint32_t kWriteProtected = 0x10D008;
+constexpr uint32_t kWriteProtected = 0x10D008;  // what a protected disk answers
 
 bool IsAligned(const void* memory, uint32_t block_size) {
   return reinterpret_cast<uintptr_t>(memory) % block_size == 0;

@@ -1,18 +1,18 @@
 #include "core/file/filesys/framework/driver_objects.h"
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
-constexpr Common::SourceFile kHeader{0x181386B5A339B4E1, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 
 [[noreturn]] void RaiseReadOnly(const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kHeader.At(0, function), Common::kReadOnly);
+  throw Common::Error(kFileSystemHeaderSource.At(0, function), Common::kReadOnly);
 }
 
 [[noreturn]] void RaiseUnsupported(uint32_t line, const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kHeader.At(line, function), Common::kNotSupported);
+  throw Common::Error(kFileSystemHeaderSource.At(line, function), Common::kNotSupported);
 }
 
 }  // namespace

@@ -1,10 +1,11 @@
 #include "core/file/filesys/framework/file_reference.h"
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 
 }  // namespace
 

@@ -1,11 +1,11 @@
 #include "core/file/filesys/framework/iterator_reference.h"
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x61F1883FE50B0979, "core/file/filesys/filesys"};
-constexpr Common::SourceFile kHeader{0x181386B5A339B4E1, "core/file/filesys/filesys"};
+constexpr Common::SourceFile kHere = kFileSystemSource;
 
 }  // namespace
 
@@ -17,7 +17,7 @@ FileSystemDriver::IteratorReference* FileSystemDriver::CreateIteratorReference(
 FileSystemDriver::IteratorReference::IteratorReference(FileSystemDriver& driver,
                                                        std::unique_ptr<IteratorObject> object)
     : driver_(&driver), object_(std::move(object)) {
-  if (!object_) lastError = Common::Error(kHeader.At(355), Common::kEndOfFile);
+  if (!object_) lastError = Common::Error(kFileSystemHeaderSource.At(355), Common::kEndOfFile);
 }
 
 FileSystemDriver::IteratorReference::~IteratorReference() {
