@@ -8,11 +8,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{0x2831B12FC3D5C170, "core/fdisk/ver2/arch/efi/efi_inc"};
 
-Common::Error StatusError(uint32_t line, const char* function, efi::Status status) {
-  return Common::Error(kHere.At(line, function), EfiStatusToCode(status),
-                       EfiStatusToMessage(status));
-}
-
 }  // namespace
 
 void* ProtocolHolder::Open() {
@@ -40,7 +35,7 @@ BlockDevice::BlockDevice(efi::Handle handle, Common::Error& error)
     }
     status = efi::kNoMedia;  // an empty drive
   }
-  error = StatusError(372, "BlockDevice", status);
+  error = StatusError(kHere.At(372), status);
 }
 
 BlockDevice::~BlockDevice() {
@@ -52,7 +47,7 @@ Common::Error BlockDevice::IoOp(uint32_t operation, uint64_t first_block, void* 
   const bool fits = block_count <= UINT32_MAX / GetBlockSize();
   const auto size = efi::Uintn(block_count * GetBlockSize());
   const auto answer = [](uint32_t line, efi::Status status) {
-    return status == efi::kSuccess ? Common::NoError : StatusError(line, "IoOp", status);
+    return status == efi::kSuccess ? Common::NoError : StatusError(kHere.At(line, "IoOp"), status);
   };
   switch (operation) {
     case kRead:

@@ -2,6 +2,8 @@
 
 #include <iterator>
 
+#include "platform/uefi/status.h"
+
 namespace {
 
 constexpr Common::SourceFile kHere{0x2831B12FC3D5C170, "core/fdisk/ver2/arch/efi/efi_inc"};
@@ -48,9 +50,8 @@ static_assert(std::size(kMessages) == kErrors + kWarnings);
 namespace Fdisk {
 
 uint32_t EfiStatusToCode(efi::Status status) {
-  constexpr efi::Status kErrorBit = 0x80000000;
-  const uint32_t number = status & ~kErrorBit;
-  const bool error = status & kErrorBit;
+  const uint32_t number = status & ~efi::kErrorBit;
+  const bool error = efi::IsError(status);
   if (number == 0 || number > (error ? kErrors : kWarnings)) {
     return kFirstCode + std::size(kMessages);
   }
@@ -67,9 +68,12 @@ const char16_t* EfiStatusToMessage(efi::Status status) {
   return DiskErrorMessage(EfiStatusToCode(status));
 }
 
+Common::Error StatusError(const Common::ErrorLocation& at, efi::Status status) {
+  return Common::Error(at, EfiStatusToCode(status), EfiStatusToMessage(status));
+}
+
 }  // namespace Fdisk
 
 Common::Error EfiStatus2FdiskError(efi::Status status) {
-  return Common::Error(kHere.At(146), Fdisk::EfiStatusToCode(status),
-                       Fdisk::EfiStatusToMessage(status));
+  return Fdisk::StatusError(kHere.At(146), status);
 }

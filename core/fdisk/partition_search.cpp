@@ -12,13 +12,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{0x0EC492506F42E466, "core/fdisk/volume_efi"};
 
-Common::Error Failure(const Common::ErrorLocation& at, uint32_t code, const char16_t* message,
-                      const Common::Error& cause) {
-  Common::Error error(at, code, message);
-  error.SetInner(cause);
-  return error;
-}
-
 // Calls `visit` with each node before the one that ends the path. False without a path, as of a
 // device that has just gone, and for one that isn't a path: a node can't be shorter than its own
 // header.
@@ -81,9 +74,8 @@ efi::Status FindBlockDevices(std::vector<efi::Handle>& devices) {
 }
 
 Common::Error SearchError(uint32_t line, const char* function, efi::Status status) {
-  const Common::Error cause(kHere.At(line + 1, function), Fdisk::EfiStatusToCode(status),
-                            Fdisk::EfiStatusToMessage(status));
-  return Failure(kHere.At(line, function), 0x10D023, u"Cannot enumerate block devices.", cause);
+  return Common::Error(kHere.At(line, function), {0x10D023, u"Cannot enumerate block devices."},
+                       Fdisk::StatusError(kHere.At(line + 1, function), status));
 }
 
 Common::Error OpenDevice(efi::Handle handle, std::unique_ptr<Fdisk::SimpleDisk>& disk) {
@@ -91,8 +83,8 @@ Common::Error OpenDevice(efi::Handle handle, std::unique_ptr<Fdisk::SimpleDisk>&
   disk = std::make_unique<Fdisk::BlockDevice>(handle, error);
   if (!error.Code()) return Common::NoError;
   disk.reset();
-  return Failure(kHere.At(65, "SbOpenVolume"), 0x10D020, u"Failed to create the device object.",
-                 error);
+  return Common::Error(kHere.At(65, "SbOpenVolume"),
+                       {0x10D020, u"Failed to create the device object."}, error);
 }
 
 }  // namespace

@@ -5,11 +5,12 @@
 #include <string>
 
 #include "core/common/error_record.h"
+#include "platform/uefi/status.h"
 
 namespace {
 
 TEST(EfiStatus, BecomesADiskError) {
-  constexpr efi::Status kErrorBit = 0x80000000;
+  using efi::kErrorBit;
   struct Case {
     efi::Status status;
     uint32_t code;
