@@ -1,6 +1,5 @@
 #include "core/bootvars/text_dump.h"
 
-#include "core/common/error_text.h"
 #include "core/common/guid.h"
 #include "core/common/text.h"
 

@@ -1,7 +1,5 @@
 #include "core/common/error_text.h"
 
-#include <cstdio>
-
 #include "core/common/error_record.h"
 #include "core/common/text.h"
 
@@ -92,20 +90,4 @@ std::u16string IndentLines(const std::u16string& text) {
     if (unit == u'\n') indented += u"| ";
   }
   return indented;
-}
-
-std::string FormatHex64(uint64_t number) {
-  char text[32];
-  snprintf(text, sizeof text, "0x%llx", static_cast<unsigned long long>(number));
-  return text;
-}
-
-std::string FormatSigned64(int64_t number) {
-  return number < 0 ? "-" + FormatHex64(-uint64_t(number)) : FormatHex64(number);
-}
-
-std::string FormatUnsigned64(uint64_t number) {
-  char text[32];
-  snprintf(text, sizeof text, "%llu", static_cast<unsigned long long>(number));
-  return text;
 }

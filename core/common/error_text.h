@@ -41,7 +41,3 @@ std::u16string FormatTraceLevel(uint8_t level);
 std::u16string FormatChannel(const char* channel);
 // Keeps a text of several lines inside its block.
 std::u16string IndentLines(const std::u16string& text);
-
-std::string FormatHex64(uint64_t number);       // 0x2a
-std::string FormatSigned64(int64_t number);     // -0x2a
-std::string FormatUnsigned64(uint64_t number);  // 42

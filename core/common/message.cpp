@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "core/common/error_text.h"
 #include "core/common/text.h"
 
 namespace Fdisk {

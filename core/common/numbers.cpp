@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdio>
 
 #include "core/common/text.h"
 
@@ -56,6 +57,22 @@ void FormatHexDigits32(char16_t* buffer, uint32_t value, uint32_t flags) {
 }
 void FormatHexDigits64(char16_t* buffer, uint64_t value, uint32_t flags) {
   FormatHexDigits(buffer, value, 16, flags);
+}
+
+std::string FormatHex64(uint64_t number) {
+  char text[32];
+  snprintf(text, sizeof text, "0x%llx", static_cast<unsigned long long>(number));
+  return text;
+}
+
+std::string FormatSigned64(int64_t number) {
+  return number < 0 ? "-" + FormatHex64(-uint64_t(number)) : FormatHex64(number);
+}
+
+std::string FormatUnsigned64(uint64_t number) {
+  char text[32];
+  snprintf(text, sizeof text, "%llu", static_cast<unsigned long long>(number));
+  return text;
 }
 
 bool ParseNumber(uint64_t& out, const char16_t* text, uint32_t base) {

@@ -8,7 +8,7 @@ namespace efi {
 struct UnicodeCollation;
 }
 
-// Numbers as text, in buffers of the caller. The flags add up.
+// Numbers as text in buffers of the caller. The flags add up.
 enum NumberFormat : uint32_t {
   kFillWithSpaces = 0x01,   // decimal: a space for each leading zero, so the number stands right
   kClearWithSpaces = 0x02,  // decimal: the whole field is set to spaces first
@@ -29,6 +29,10 @@ void FormatHexDigits8(char16_t* buffer, uint8_t value, uint32_t flags);
 void FormatHexDigits16(char16_t* buffer, uint16_t value, uint32_t flags);
 void FormatHexDigits32(char16_t* buffer, uint32_t value, uint32_t flags);
 void FormatHexDigits64(char16_t* buffer, uint64_t value, uint32_t flags);
+
+std::string FormatHex64(uint64_t number);       // 0x2a
+std::string FormatSigned64(int64_t number);     // -0x2a
+std::string FormatUnsigned64(uint64_t number);  // 42
 
 // Base 10 takes "42", "0x2A" and "2Ah", base 16 only plain digits; spaces may stand on both sides.
 // On failure `out` holds the number before the first wrong character; empty text in base 10 leaves
