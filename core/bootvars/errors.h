@@ -31,5 +31,7 @@ inline constexpr Common::SourceFile kEntriesSource{
     0xD5428097EF85079D, "core/grub_parser/uefi_bootvars/boot_entries_impl"};
 inline constexpr Common::SourceFile kLoadOptionsSource{
     0x5E4F4BF8D3C6D616, "core/grub_parser/uefi_bootvars/load_options_impl"};
+inline constexpr Common::SourceFile kVariableSource{0xD47A4A0B80A2DDC9,
+                                                    "core/grub_parser/uefi_bootvars/variable_uefi"};
 
 }  // namespace Uefi

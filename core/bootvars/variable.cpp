@@ -1,27 +1,13 @@
 #include "core/bootvars/variable.h"
 
-#include "core/common/message.h"
 #include "platform/system.h"
 
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere{0xD47A4A0B80A2DDC9,
-                                   "core/grub_parser/uefi_bootvars/variable_uefi"};
+constexpr Common::SourceFile kHere = kVariableSource;
 
 }  // namespace
-
-Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u16string& name) {
-  Fdisk::FormatMessage message(kNotFound.message);
-  message.Arg(name);
-  return Common::Error(at, kNotFound.code, message.c_str());
-}
-
-Common::Error GetUefiErrorFromEfiStatus(efi::Status status, const std::u16string& variable_name) {
-  if (status == efi::kOutOfResources) return Common::Error(kHere.At(32), kOutOfResources);
-  if (status == efi::kNotFound) return CreateNotFoundError(kHere.At(36), variable_name);
-  return Common::Error(kHere.At(40), kFirmwareFailed);
-}
 
 Common::Error Variable::Load() {
   if (valid_) return Common::NoError;

@@ -1,0 +1,25 @@
+#include "core/bootvars/errors.h"
+
+#include "core/common/message.h"
+#include "platform/uefi/status.h"
+
+namespace Uefi {
+namespace {
+
+constexpr Common::SourceFile kHere = kVariableSource;
+
+}  // namespace
+
+Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u16string& name) {
+  Fdisk::FormatMessage message(kNotFound.message);
+  message.Arg(name);
+  return Common::Error(at, kNotFound.code, message.c_str());
+}
+
+Common::Error GetUefiErrorFromEfiStatus(efi::Status status, const std::u16string& variable_name) {
+  if (status == efi::kOutOfResources) return Common::Error(kHere.At(32), kOutOfResources);
+  if (status == efi::kNotFound) return CreateNotFoundError(kHere.At(36), variable_name);
+  return Common::Error(kHere.At(40), kFirmwareFailed);
+}
+
+}  // namespace Uefi
