@@ -11,7 +11,6 @@ FileSystemDriverRef TryDriver(const VolumeSource& source, Arguments... arguments
   try {
     return new Driver(source.disk, source.start, source.size, source.cache_key, arguments...);
   } catch (...) {
-    CaughtError();
     return nullptr;
   }
 }
@@ -19,13 +18,13 @@ FileSystemDriverRef TryDriver(const VolumeSource& source, Arguments... arguments
 using Factory = FileSystemDriverRef (*)(const VolumeSource&);
 
 FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<Factory> factories) {
-  std::unique_ptr<uint8_t[]> memory;
+  FileSystemBufferHolder::BufferPtr first_block;
   if (!source.first_block) {
     const uint32_t size = source.disk->GetBlockSize();
-    memory.reset(new uint8_t[2 * size_t(size) - 1]);
-    uint8_t* block = memory.get() + (0 - reinterpret_cast<uintptr_t>(memory.get())) % size;
-    if (source.disk->IoOp(Fdisk::kRead, source.start, block, 1).Code()) return nullptr;
-    source.first_block = block;
+    first_block = FileSystemBufferHolder::NewBuffer(size, size);
+    if (source.disk->IoOp(Fdisk::kRead, source.start, first_block->data, 1).Code() != 0)
+      return nullptr;
+    source.first_block = first_block->data;
   }
   for (const Factory create : factories) {
     if (FileSystemDriverRef driver = create(source)) return driver;
@@ -33,9 +32,26 @@ FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<F
   return nullptr;
 }
 
-}  // namespace
+// Mounts the volume and opens its root, which alone holds the driver from then on. A disk that
+// is given away goes to the driver as soon as there is one.
+std::unique_ptr<rio_dir> Mount(const FileSystemFactory& factory, const VolumeSource& source,
+                               std::unique_ptr<Fdisk::SimpleDisk>* disk = nullptr) {
+  const AllocationGuard guard;
+  try {
+    const FileSystemDriverRef driver = factory.create(source);
+    if (!driver) return nullptr;
+    if (disk) driver->OwnDisk(std::move(*disk));
+    return driver->OpenRootDirectory();
+  } catch (...) {
+    return nullptr;
+  }
+}
 
-// Drivers join here, one line each.
+VolumeSource WholeDisk(Fdisk::SimpleDisk* disk) {
+  return {.disk = disk, .start = 0, .size = disk->GetLastBlock() + 1};
+}
+
+}  // namespace
 
 FileSystemDriverRef CreateExtfsDriver(const VolumeSource& source) {
   return TryDriver<extfs::ExtfsDriver>(source, source.filter, source.filter_size);
@@ -44,6 +60,8 @@ FileSystemDriverRef CreateExtfsDriver(const VolumeSource& source) {
 FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
+
+// These have no driver yet.
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
   return nullptr;
@@ -77,30 +95,6 @@ constexpr FileSystemFactory FileSystemFactoryTable[] = {
     {CreateHFSPlusDriver, 0x0181}, {CreateNTFSDriver, 0x0401},
     {CreateReFSDriver, 0x1801},    {CreateXFSDriver, 0x0201},
 };
-
-namespace {
-
-// Mounts the volume and opens its root, which alone holds the driver from then on. A disk that
-// is given away goes to the driver as soon as there is one.
-std::unique_ptr<rio_dir> Mount(const FileSystemFactory& factory, const VolumeSource& source,
-                               std::unique_ptr<Fdisk::SimpleDisk>* disk = nullptr) {
-  const AllocationGuard guard;
-  try {
-    const FileSystemDriverRef driver = factory.create(source);
-    if (!driver) return nullptr;
-    if (disk) driver->OwnDisk(std::move(*disk));
-    return driver->OpenRootDirectory();
-  } catch (...) {
-    CaughtError();
-    return nullptr;
-  }
-}
-
-VolumeSource WholeDisk(Fdisk::SimpleDisk* disk) {
-  return {.disk = disk, .start = 0, .size = disk->GetLastBlock() + 1};
-}
-
-}  // namespace
 
 std::unique_ptr<rio_dir> FileSystemFactory::OpenFileSystemRoot(
     std::unique_ptr<Fdisk::SimpleDisk>& disk) const {
