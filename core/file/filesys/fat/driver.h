@@ -13,11 +13,12 @@ class FATDriver : public FileSystemDriverWindows {
   class FATIterator;
   class FATFile;
 
-  // The filter has a bit for each cluster, from cluster 2 and the lowest bit on. Files and
-  // directories whose first cluster isn't set there are hidden.
+  // Reads the first block itself when it is null. The filter has a bit for each cluster, from
+  // cluster 2 and the lowest bit on. Files and directories whose first cluster isn't set there are
+  // hidden.
   FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
-            uint32_t cache_key, const uint8_t* first_block = nullptr,
-            const uint8_t* filter = nullptr, uint32_t filter_size = 0);
+            uint32_t cache_key, const uint8_t* first_block, const uint8_t* filter,
+            uint32_t filter_size);
   ~FATDriver() override;
 
   // An id is the directory's first cluster.

@@ -3,6 +3,7 @@
 #include "core/file/filesys/fat/allocation_table.h"
 #include "core/file/filesys/fat/directory.h"
 
+// An open file. Reads run by run: what lies in one piece on the disk is one request.
 class FATDriver::FATFile : public FileObject {
  public:
   // Raises "Error occurred while opening the file." when the entry isn't a file's.
