@@ -182,7 +182,7 @@ TEST_F(FatDirectories, HideWhatTheFilterLeavesOut) {
   add("NOWHERE    ", 0, 0, 0x10);
   const uint8_t filter[] = {0x01, 0x02};
   const std::unique_ptr<rio_dir> root =
-      FileSystemFactoryTable[3].OpenFilteredFileSystemRoot(&volume.disk, filter, 10);
+      fat_factory.OpenFilteredFileSystemRoot(&volume.disk, filter, 10);
   EXPECT_EQ(List(*root), "SEEN SEEN2 EMPTY NOWHERE ");
 }
 

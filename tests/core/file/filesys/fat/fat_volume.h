@@ -17,6 +17,8 @@ inline std::string RunFatTools(const std::string& script, const std::string& inp
       "set -e; export PATH=$PATH:/usr/sbin LC_ALL=C.UTF-8 MTOOLS_SKIP_CHECK=1\n" + script, input);
 }
 
+inline const FileSystemFactory& fat_factory = FileSystemFactoryTable[3];
+
 // A volume in memory that the real tools made. A test can damage it before it's mounted.
 class FatVolume {
  public:
@@ -50,7 +52,7 @@ class FatVolume {
   std::string Faults() { return RunFatTools("cat >f.img; fsck.fat -n f.img || true", disk.bytes); }
 
   std::unique_ptr<rio_dir> Mount() {
-    return FileSystemFactoryTable[3].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+    return fat_factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
   }
 
   template <class T>

@@ -109,9 +109,9 @@ TEST(FatVolumes, ReadAFileInOnePieceByOneRequest) {
 TEST(FatVolumes, ReadAFileInManyPieces) {
   FatVolume volume("20M", "-F 16 -s 1", R"(
       mkdir small
-      for i in $(seq 600); do head -c 1024 /dev/zero >small/$i; done
+      head -c 614400 /dev/zero | split -b 1024 -a 3 -d - small/
       mmd -i f.img ::/small
-      mcopy -i f.img $(seq -f 'small/%g' 600) ::/small
+      mcopy -i f.img small/* ::/small
       mdel -i f.img '::/small/*[13579]'
       seq 1000000 | head -c 3000000 >big
       mcopy -i f.img big ::/small)");
