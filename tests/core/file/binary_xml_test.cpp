@@ -6,6 +6,7 @@
 
 #include "core/file/memory_file.h"
 #include "tests/core/file/canonical_xml.h"
+#include "tests/core/file/full_disk.h"
 
 namespace {
 
@@ -126,13 +127,7 @@ TEST(BinaryXml, WritesNothingThatWouldReadBackDifferently) {
 }
 
 TEST(BinaryXml, AFullDiskFailsTheWriter) {
-  class SmallDisk : public o_file {
-   public:
-    using o_file::Write;
-    void Write(const void*, uint32_t count, uint32_t* written) override {
-      *written = std::min(count, 3u);
-    }
-  } disk;
+  FullDisk disk(3);
   EXPECT_FALSE(WriteBinaryXml(Parse("<a/>"), disk));
   EXPECT_EQ(disk.TakeError().Code(), 0x40004u);
 }

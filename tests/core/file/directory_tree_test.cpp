@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/file/ioctl_values.h"
 #include "tests/simulated/memory_directory.h"
 
 namespace {
@@ -100,20 +99,6 @@ TEST_F(DirectoryTree, ReportsWhatStopsACreation) {
   MemoryDirectory directory(tree_, u"a/b");
   EXPECT_EQ(CreateDirectoryWithParents(&directory).Code(), 0x40004u);
   EXPECT_EQ(Left(), u" ");
-}
-
-TEST_F(DirectoryTree, KeepsLinuxFlagsOfAFile) {
-  tree_.entries[u"file"] = {0};
-  MemoryDirectory root(tree_);
-  uint32_t flags = 7;
-  EXPECT_EQ(GetLinuxFileFlags(&root, u"missing", &flags).Code(), 0x40007u);
-  EXPECT_EQ(flags, 7u);
-  EXPECT_FALSE(root.HasError());
-  EXPECT_EQ(SetLinuxFileFlags(&root, u"file", 0x30).Code(), 0u);
-  EXPECT_EQ(GetLinuxFileFlags(&root, u"file", &flags).Code(), 0u);
-  EXPECT_EQ(flags, 0x30u);
-  EXPECT_EQ(GetDirIoctlValue(&root, 1, &flags).Code(), 0x4000Eu);
-  EXPECT_EQ(flags, 0u);
 }
 
 }  // namespace

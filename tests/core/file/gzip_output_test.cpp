@@ -4,6 +4,7 @@
 
 #include "core/file/gzip_appender.h"
 #include "core/file/gzip_input.h"
+#include "tests/core/file/full_disk.h"
 #include "tests/core/file/packed_data.h"
 #include "tests/simulated/command.h"
 
@@ -53,22 +54,6 @@ TEST(GzipOutput, EndsTheMemberWhenDeleted) {
   delete OutputZStream(target.get(), 6);
   EXPECT_EQ(RunCommand("gzip -dc", Contents(*target, target->GetSize())), "");
 }
-
-// Takes so many bytes and then no more.
-class FullDisk : public o_file {
- public:
-  explicit FullDisk(uint32_t room) : room_(room) {}
-  using o_file::Write;
-  void Write(const void*, uint32_t count, uint32_t* written) override {
-    *written = std::min(count, room_);
-    room_ = *written < count ? 0 : room_ - count;
-    taken += *written;
-  }
-  uint32_t taken = 0;
-
- private:
-  uint32_t room_;
-};
 
 TEST(GzipOutput, ReportsAFullDiskAndLeavesTheMemberOpen) {
   FullDisk no_disk(9);

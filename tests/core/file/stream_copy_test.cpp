@@ -2,22 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/core/file/full_disk.h"
 #include "tests/core/file/packed_data.h"
 
 namespace {
-
-// Takes a limited number of bytes.
-class SmallDisk : public o_file {
- public:
-  using o_file::Write;
-  void Write(const void*, uint32_t count, uint32_t* written) override {
-    *written = std::min(count, room_);
-    room_ -= *written;
-  }
-
- private:
-  uint32_t room_ = 250;
-};
 
 TEST(StreamCopy, CopiesAndCounts) {
   for (const size_t size : {0, 99, 100, 200, 201}) {
@@ -34,7 +22,7 @@ TEST(StreamCopy, CopiesAndCounts) {
 TEST(StreamCopy, MovesFailuresIntoTheResult) {
   const std::string text = MakeText(1000);
   buf_ifile<char> source = Source(text);
-  SmallDisk disk;
+  FullDisk disk(250);
   uint64_t copied = 0;
   EXPECT_EQ(SimpleCopyFile(&source, &disk, &copied, 100).Code(), 0x40004u);
   EXPECT_EQ(copied, 200u);

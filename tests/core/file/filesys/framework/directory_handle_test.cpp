@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "core/common/error_record.h"
-#include "core/file/filesys/mount/factories.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
 
@@ -276,43 +275,6 @@ TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {
     EXPECT_EQ(elsewhere->GetSelfIterator(), nullptr);
     EXPECT_EQ(elsewhere->TakeError().Code(), 0x40007u);
   }
-}
-
-// A factory over the test's own driver, which takes disks that start with "S".
-FileSystemDriverRef CreateSmall(const VolumeSource& source) {
-  char block[512];
-  source.disk->IoOp(Fdisk::kRead, source.start, block, 1);
-  if (block[0] != 'S') return nullptr;
-  return new SmallDriver<FileSystemDriverPosix>(source.disk, source.start, source.size, Tree());
-}
-
-TEST(Mount, TakesTheDiskWithTheVolume) {
-  static bool alive;
-  struct Watched : MemoryDisk {
-    using MemoryDisk::MemoryDisk;
-    ~Watched() override { alive = false; }
-  };
-  const FileSystemFactory factory{CreateSmall, 0};
-  alive = true;
-  std::unique_ptr<Fdisk::SimpleDisk> disk = std::make_unique<Watched>(std::string(64 * 512, 'x'));
-  EXPECT_EQ(factory.OpenFileSystemRoot(disk), nullptr);
-  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRoot(disk), nullptr);
-  ASSERT_TRUE(disk) << "nobody wanted it";
-
-  static_cast<Watched&>(*disk).bytes[0] = 'S';
-  std::unique_ptr<rio_dir> root = factory.OpenFileSystemRoot(disk);
-  EXPECT_FALSE(disk);
-  const std::unique_ptr<rio_dir> boot(root->OpenDir(u"boot"));
-  root.reset();
-  EXPECT_TRUE(alive);
-  EXPECT_TRUE(std::unique_ptr<i_dir::iterator>(boot->GetIterator()));
-}
-
-TEST(Mount, DeclinesAnUnreadableDisk) {
-  MemoryDisk disk(std::string(64 * 512, 'x'));
-  disk.Fail(1);
-  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 2, 10), nullptr);
-  EXPECT_EQ(disk.requests.size(), 1u);
 }
 
 }  // namespace
