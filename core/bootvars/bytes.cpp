@@ -14,7 +14,7 @@ bool ByteReader::ReadBytes(Bytes& out, size_t count) {
 
 bool ByteReader::ReadWideString(std::u16string& out) {
   std::u16string text(rest_.size() / sizeof(char16_t), 0);
-  std::memcpy(text.data(), rest_.data(), text.size() * sizeof(char16_t));
+  memcpy(text.data(), rest_.data(), text.size() * sizeof(char16_t));
   const size_t length = text.find(u'\0');
   if (length == text.npos) return false;
   out = text.substr(0, length);

@@ -41,7 +41,7 @@ Common::Error GetEfiDevicePathNode(std::vector<EfiDevicePathNode>& nodes, ByteRe
   const std::span<const uint8_t> rest = reader.Rest();
   efi::DevicePath header;
   if (rest.size() < sizeof(header)) return Common::Error(kLoadOptionsSource.At(227), kInvalidEntry);
-  std::memcpy(&header, rest.data(), sizeof(header));
+  memcpy(&header, rest.data(), sizeof(header));
   if (header.Length > rest.size()) return Common::Error(kLoadOptionsSource.At(231), kInvalidEntry);
   if (const uint32_t line = FindFault(header, rest.first(header.Length))) {
     return Common::Error(kLoadOptionsSource.At(line, "CreateInstance"), kInvalidEntry);

@@ -27,7 +27,7 @@ Common::Error LoadOptions::Fill(ByteReader& reader) {
     return Common::Error(kHere.At(290), kInvalidEntry);
   }
   LoadOptionHeader header;
-  std::memcpy(&header, bytes.data(), sizeof(header));
+  memcpy(&header, bytes.data(), sizeof(header));
   attributes_ = header.attributes;
   size_t left = header.path_list_length;
   while (left != 0) {
@@ -88,7 +88,7 @@ Common::Error LoadOptions::GetPartitionGUID(efi::Guid& guid) const {
   const Common::Error error = GetDiskType(type);
   if (error.Code() != 0) return error;
   if (type != kGptDisk) return Common::Error(kHere.At(418), kIncorrectBootSignature);
-  std::memcpy(&guid, FindHardDrive()->Signature, sizeof(guid));
+  memcpy(&guid, FindHardDrive()->Signature, sizeof(guid));
   return Common::NoError;
 }
 
@@ -137,7 +137,7 @@ void LoadOptions::SetPath(const std::u16string& path) {
 }
 
 void LoadOptions::SetPartitionGUID(const efi::Guid& guid) {
-  std::memcpy(GetOrAddGptHardDrive().Signature, &guid, sizeof(guid));
+  memcpy(GetOrAddGptHardDrive().Signature, &guid, sizeof(guid));
 }
 
 void LoadOptions::SetNtSignature(uint32_t signature) {

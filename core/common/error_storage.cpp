@@ -260,5 +260,5 @@ Common::Error Common::Error::DeepCopy() const {
   const std::vector<uint8_t> bytes = SerializeErrorChain(*this);
   const Error copy = DeserializeErrorChain(bytes.data(), int32_t(bytes.size()));
   // A failure must not turn into success because memory is short.
-  return copy.Code() ? copy : Error(GetOutOfMemoryErrorRecord());
+  return copy.Code() != 0 ? copy : Error(GetOutOfMemoryErrorRecord());
 }

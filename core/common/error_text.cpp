@@ -54,7 +54,7 @@ std::u16string Common::FormatErrorChain(const Error& error) {
 
 std::u16string FormatErrorRecordChain(const char* channel, uint8_t level, const Error& error) {
   std::u16string text = FormatErrorRecord(error, true, level, channel);
-  for (Error inner = error.Inner(); inner.Code(); inner = inner.Inner()) {
+  for (Error inner = error.Inner(); inner.Code() != 0; inner = inner.Inner()) {
     text += u"\n|" + FormatErrorRecord(inner, false, kNoTraceLevel, nullptr);
   }
   return text;

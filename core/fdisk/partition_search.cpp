@@ -81,7 +81,7 @@ Common::Error SearchError(uint32_t line, const char* function, efi::Status statu
 Common::Error OpenDevice(efi::Handle handle, std::unique_ptr<Fdisk::SimpleDisk>& disk) {
   Common::Error error;
   disk = std::make_unique<Fdisk::BlockDevice>(handle, error);
-  if (!error.Code()) return Common::NoError;
+  if (error.Code() == 0) return Common::NoError;
   disk.reset();
   return Common::Error(kHere.At(65, "SbOpenVolume"),
                        {0x10D020, u"Failed to create the device object."}, error);

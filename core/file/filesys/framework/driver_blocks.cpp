@@ -40,7 +40,7 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   if (!no_read) {
     const Common::Error error =
         disk_.IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
-    if (error.Code()) throw Common::Error(kHere.At(435), Common::kReadFailed, error);
+    if (error.Code() != 0) throw Common::Error(kHere.At(435), Common::kReadFailed, error);
   }
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
@@ -56,9 +56,9 @@ void FileSystemDriver::PrepareToWriteBuffer(Buffer& buffer) {
 void FileSystemDriver::TestWriting(uint64_t block, uint32_t line, const char* function) {
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
   Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, copy->data, 1);
-  if (error.Code()) throw Common::Error(kHere.At(line, function), Common::kReadFailed, error);
+  if (error.Code() != 0) throw Common::Error(kHere.At(line, function), Common::kReadFailed, error);
   error = disk_.IoOp(Fdisk::kWrite, partition_start_ + block, copy->data, 1);
-  if (error.Code()) throw Common::Error(kHere.At(line, function), Common::kReadOnly, error);
+  if (error.Code() != 0) throw Common::Error(kHere.At(line, function), Common::kReadOnly, error);
   first_write_done_ = true;
 }
 
@@ -67,7 +67,7 @@ void FileSystemDriver::WriteBuffer(Buffer& buffer, uint64_t at_block) {
   CheckRange(at_block, buffer.block_count);
   const Common::Error error =
       disk_.IoOp(Fdisk::kWrite, partition_start_ + at_block, buffer.data, buffer.block_count);
-  if (error.Code()) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
+  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
   buffer.dirty = false;
 }
 
@@ -78,10 +78,10 @@ void FileSystemDriver::WriteBack() {
     try {
       WriteBuffer(*buffer, block);
     } catch (const Common::Error& error) {
-      if (!first_failure.Code()) first_failure = error;
+      if (first_failure.Code() == 0) first_failure = error;
     }
   }
-  if (first_failure.Code()) throw first_failure;
+  if (first_failure.Code() != 0) throw first_failure;
 }
 
 // The cached run that holds the block, or nothing.
@@ -133,7 +133,7 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
     } else {
       moved = UncachedCount(block, count);
       const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
-      if (error.Code()) throw Common::Error(kHere.At(521), Common::kReadFailed, error);
+      if (error.Code() != 0) throw Common::Error(kHere.At(521), Common::kReadFailed, error);
     }
     to += moved * BlockSize();
     block += moved;
@@ -187,7 +187,7 @@ void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t c
       moved = UncachedCount(block, count);
       const Common::Error error =
           disk_.IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<uint8_t*>(bytes), moved);
-      if (error.Code()) {
+      if (error.Code() != 0) {
         throw Common::Error(
             kHere.At(579),
             error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
