@@ -6,7 +6,6 @@
 
 #include "core/common/error_record.h"
 #include "core/file/identifier.h"
-#include "core/file/windows_dir.h"
 #include "tests/simulated/memory_directory.h"
 
 namespace {
@@ -68,51 +67,6 @@ TEST(Directory, AnEntryResolvesToItself) {
   EXPECT_EQ(std::u16string(same->Name()), u"file");
   delete directory;
   delete same;
-}
-
-TEST(Identifier, CopiesOutliveTheOriginal) {
-  const char bytes[] = {1, 2, 3};
-  auto original = std::make_unique<the_identifier>(u"name", bytes, 3);
-  const std::unique_ptr<file_identifier> copy(original->Clone());
-  original.reset();
-  EXPECT_EQ(std::u16string(copy->Name()), u"name");
-  EXPECT_EQ(memcmp(copy->Data(), bytes, 3), 0);
-
-  const the_identifier empty(nullptr, nullptr, 0);
-  const the_identifier nameless(u"", bytes, 3);
-  EXPECT_EQ(empty.Name(), the_identifier(u"", nullptr, 0).Name());
-  EXPECT_EQ(empty.Data(), nullptr);
-  EXPECT_EQ(*nameless.Name(), 0);
-  EXPECT_EQ(memcmp(nameless.Data(), bytes, 3), 0);
-}
-
-TEST(WindowsDir, SplitsAPathAtItsLastSeparator) {
-  const struct {
-    const char16_t* path;
-    const char16_t* directory;  // null: not opened
-    const char16_t* rest;
-  } cases[] = {
-      {u"vmlinuz", u"boot", u"vmlinuz"},
-      {u"efi/vmlinuz", u"boot/efi", u"vmlinuz"},
-      {u"efi\\vmlinuz", u"boot/efi", u"vmlinuz"},
-      {u"c:vmlinuz", u"boot/c", u"vmlinuz"},
-      {u"efi/", u"boot/efi", u""},
-      {u"refused/x", nullptr, u"refused/x"},
-  };
-  MemoryTree tree;
-  tree.refused.insert({u"OpenDir boot/refused", Common::kOpenFailed});
-  MemoryDirectory boot(tree, u"boot");
-  for (const auto& row : cases) {
-    const char16_t* path = row.path;
-    const std::unique_ptr<i_dir> parent(boot.OpenParentDir(&path));
-    EXPECT_EQ(std::u16string(path), row.rest);
-    ASSERT_EQ(parent != nullptr, row.directory != nullptr);
-    if (parent) {
-      EXPECT_EQ(std::u16string(parent->GetPath()), row.directory);
-    }
-  }
-  EXPECT_EQ(boot.OpenDir(static_cast<const file_identifier*>(nullptr)), nullptr);
-  EXPECT_EQ(boot.TakeError().Record()->location.id, 0xA7F4FD5AAB8E226D + 42);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ TEST(StreamCopy, CopiesAndCounts) {
     uint64_t copied = 7;
     EXPECT_EQ(SimpleCopyFile(&source, target.get(), &copied, 100).Code(), 0u);
     EXPECT_EQ(copied, size);
-    EXPECT_EQ(std::string(target->GetData() ? target->GetData() : "", target->GetSize()), text);
+    EXPECT_EQ(Contents(*target), text);
   }
 }
 

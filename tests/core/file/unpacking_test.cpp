@@ -16,6 +16,8 @@ struct Format {
   const char* command;
   unpacking_file* (*open)(i_file* source);
   uint32_t trailer;  // bytes behind the packed data that belong to it
+
+  friend void PrintTo(const Format& format, std::ostream* out) { *out << format.command; }
 };
 
 class Unpacking : public testing::TestWithParam<Format> {};
@@ -32,7 +34,6 @@ INSTANTIATE_TEST_SUITE_P(, Unpacking,
                                          Format{"xz --block-size=65536", InputXZStream, 0}));
 
 TEST_P(Unpacking, DeliversTheFirstPartAndFindsWhatFollows) {
-  SCOPED_TRACE(GetParam().command);
   for (const size_t size : {0, 1, 300000}) {
     const std::string text = MakeText(size);
     const std::string packed = RunCommand(GetParam().command, text);
@@ -50,7 +51,6 @@ TEST_P(Unpacking, DeliversTheFirstPartAndFindsWhatFollows) {
 }
 
 TEST_P(Unpacking, ReportsASourceThatEndsEarly) {
-  SCOPED_TRACE(GetParam().command);
   const std::string text = MakeText(300000);
   const std::string packed = RunCommand(GetParam().command, text);
   const std::string half = packed.substr(0, packed.size() / 2);
