@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/system.h"
@@ -130,6 +131,25 @@ void CheckEnvironment() {
         text && !strcmp(text, "of the shell") && !getenv("PROOF2"));
 }
 
+// ---- The start
+
+// Starts this program once more, as firmware of EFI 1.02 would.
+void CheckOldFirmware() {
+  constexpr efi::Guid kOwnPathGuid{
+      0xBC62157E, 0x3E33, 0x4FEC, {0x99, 0x20, 0x2D, 0x3B, 0x36, 0xD7, 0x50, 0xDF}};
+  using Platform::boot_services;
+  void* path = nullptr;
+  efi::Handle child = nullptr;
+  boot_services->HandleProtocol(Platform::image_handle, &kOwnPathGuid, &path);
+  boot_services->LoadImage(false, Platform::image_handle, static_cast<efi::DevicePath*>(path),
+                           nullptr, 0, &child);
+  uint32_t& revision = Platform::system_table->Hdr.Revision;
+  const uint32_t usual = std::exchange(revision, 0x10009);
+  const efi::Status status = boot_services->StartImage(child, nullptr, nullptr);
+  revision = usual;
+  Check("firmware that is too old is refused", status == efi::kUnsupported);
+}
+
 // ---- The jump into a kernel
 
 struct KernelState {
@@ -209,5 +229,6 @@ int main() {
   CheckText();
   CheckTime();
   CheckEnvironment();
+  CheckOldFirmware();
   return 0;
 }
