@@ -6,7 +6,7 @@ import shutil
 import sys
 
 from disks import EFI_SYSTEM, LINUX_DATA, Partition, ext_volume, fat_volume, gpt_disk
-from linux import kernel, ram_disk
+from linux import CONSOLE, kernel, ram_disk
 from machine import LOADER, VARIABLES, emulator_command
 
 DATA_PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF00"
@@ -18,21 +18,21 @@ CONFIGURATION = rf"""<Vantrel>
     <Topic Text="What shall this machine start?"/>
     <Entry Key="1" Text="1 - Linux">
       <LoadKernel>
-        <Kernel Path="\linux\vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Kernel Path="\linux\vmlinuz" Arguments="{CONSOLE} quiet shell"/>
         <Ramdisk Path="\linux\ramdisk"/>
       </LoadKernel>
     </Entry>
     <Entry Key="2" Text="2 - Linux from a FAT partition">
       <LoadKernel>
         <GPT Guid="{DATA_PARTITION}"/>
-        <Kernel Path="\linux\vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Kernel Path="\linux\vmlinuz" Arguments="{CONSOLE} quiet shell"/>
         <Ramdisk Path="\linux\ramdisk"/>
       </LoadKernel>
     </Entry>
     <Entry Key="3" Text="3 - Linux from an ext4 partition">
       <LoadKernel>
         <GPT Guid="{LINUX_PARTITION}"/>
-        <Kernel Path="/linux/vmlinuz" Arguments="console=ttyS0 quiet shell"/>
+        <Kernel Path="/linux/vmlinuz" Arguments="{CONSOLE} quiet shell"/>
         <Ramdisk Path="/linux/ramdisk"/>
       </LoadKernel>
     </Entry>

@@ -8,6 +8,10 @@ import tempfile
 from disks import lay_out, run
 from machine import BUILD
 
+# Options that let a kernel talk on the serial line. Its test of the timer fails now and then when the
+# emulator gets too little of a busy processor.
+CONSOLE = "console=ttyS0 no_timer_check"
+
 # What the kernel starts. "shell" on its command line gives a shell; else it tells what it got and
 # switches the machine off.
 INIT = """#!/bin/busybox sh

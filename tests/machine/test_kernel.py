@@ -4,7 +4,7 @@ import gzip
 import os
 
 from disks import EFI_SYSTEM, MIB, Partition, ext_volume, fat_volume, gpt_disk
-from linux import archive, kernel, ram_disk
+from linux import CONSOLE, archive, kernel, ram_disk
 from machine import LOADER, MachineTest
 
 PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF00"
@@ -52,8 +52,8 @@ class Kernel(MachineTest):
                       if len(file) % 2)
         plain = archive(self.folder / "second", {"marker2": "plain", "large": os.urandom(32 * MIB)})
         files = {"kernel": kernel("i386"), "packed": packed, "plain": plain}
-        machine = self.boot("console=ttyS0", files)
-        self.check_kernel(machine, "console=ttyS0")
+        machine = self.boot(CONSOLE, files)
+        self.check_kernel(machine, CONSOLE)
         self.assertIn("\n/marker1: packed\n/marker2: plain\n", machine.text)
         self.assertIn("efifb: mode is 1024x768x32, linelength=4096,", machine.text)
         self.assertEqual(machine.screenshot(self.folder / "screen"), (1024, 768))
@@ -64,21 +64,21 @@ class Kernel(MachineTest):
         packed = gzip.compress(
             ram_disk(self.folder / "whole", "i386", {"marker": "one of two pieces"}).read_bytes())
         files = {"kernel": kernel("i386"), "piece1": packed[:300_001], "piece2": packed[300_001:]}
-        machine = self.boot("console=ttyS0 vga=0x31B", files, f'<GPT Guid="{PARTITION}"/>',
+        machine = self.boot(f"{CONSOLE} vga=0x31B", files, f'<GPT Guid="{PARTITION}"/>',
                             emulator="x86_64", memory=3072)
         machine.wait_for("Press <e> to edit kernel command line\n")
         machine.press("e")
         machine.wait_for("<Esc> - to keep unchanged\n")
         machine.type(" unwanted")
         machine.press("esc")
-        self.check_kernel(machine, "console=ttyS0 vga=0x31B")
+        self.check_kernel(machine, f"{CONSOLE} vga=0x31B")
         self.assertIn("\n/marker: one of two pieces\n", machine.text)
         # The largest mode of the usual shape within 1280 by 1024.
         self.assertIn("efifb: mode is 1280x960x32, linelength=5120,", machine.text)
 
     def test_64_bits_with_an_edited_command_line(self):
         files = {"kernel": kernel("amd64"), "ram disk": ram_disk(self.folder / "first", "amd64")}
-        arguments = "console=ttyS0 " + " ".join(f"option{i}=value{i}" for i in range(10))
+        arguments = f"{CONSOLE} " + " ".join(f"option{i}=value{i}" for i in range(10))
         machine = self.boot(arguments, files, emulator="x86_64", memory=3072)
         machine.wait_for("Press <e> to edit kernel command line\n")
         machine.press("e")
@@ -90,6 +90,6 @@ class Kernel(MachineTest):
         self.assertIn("efifb: mode is 1280x800x32, linelength=5120,", machine.text)
 
     def test_no_ram_disk(self):
-        machine = self.boot("console=ttyS0", {"kernel": kernel("i386")})
+        machine = self.boot(CONSOLE, {"kernel": kernel("i386")})
         machine.wait_for("Kernel panic - not syncing: VFS: Unable to mount root fs")
         self.assertNotIn("RAMDISK:", machine.text)

@@ -9,8 +9,8 @@ from machine import BUILD, LOADER, ROOT, SECURE_BOOT_VARIABLES, VARIABLES, Machi
 
 FIRMWARE_KEY = "/usr/share/ovmf/PkKek-1-snakeoil"
 
-LINUX = """<a><LoadKernel>
-  <Kernel Path="/vmlinuz" Arguments="console=ttyS0 quiet"/>
+LINUX = f"""<a><LoadKernel>
+  <Kernel Path="/vmlinuz" Arguments="{linux.CONSOLE} quiet"/>
   <Ramdisk Path="/data.img"/>
   <Ramdisk Path="/initrd.img"/>
   <Hash Path="/digests"/>
