@@ -45,14 +45,13 @@ async def _stop(process):
         await process.wait()
 
 
-async def build(preset, jobs=CORES):
-    """Builds a preset of CMakePresets.json; returns whether it worked. Quiet unless it didn't."""
+async def build(preset):
+    """Builds a preset of CMakePresets.json; returns whether it worked. Quiet unless it didn't. Tests
+    that run meanwhile come first: they measure time."""
     start = time.monotonic()
-    status, log = 0, ""
-    if not (ROOT / "build" / preset / "build.ninja").exists():
-        status, log = await run("cmake", "--preset", preset)
+    status, log = await run("cmake", "--preset", preset)
     if status == 0:
-        status, log = await run("ninja", "--quiet", f"-j{jobs}", "-C", f"build/{preset}")
+        status, log = await run("nice", "cmake", "--build", "--preset", preset, "--", "--quiet")
     if status:
         print(f"{log}\nBuilding {preset} failed.", flush=True)
     else:

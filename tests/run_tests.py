@@ -9,6 +9,7 @@ import re
 import signal
 import sys
 import time
+import traceback
 import unittest
 
 from processes import CORES, ROOT, build, run
@@ -38,20 +39,22 @@ class Run:
         self._results = []
 
     async def run(self):
+        """Builds one preset after the other, and tests what is built meanwhile."""
         presets = [preset["name"] for preset in
                    json.loads((ROOT / "CMakePresets.json").read_text())["configurePresets"]]
-        print(f"Building {', '.join(presets)}...", flush=True)
-        built = dict(zip(presets, await asyncio.gather(
-            *(build(preset, jobs=max(2, CORES // 2)) for preset in presets))))
-        for preset in presets:
-            if not built[preset]:
-                self._add(Result(f"building {preset}", "failed"))
-
-        print("Testing...", flush=True)
-        # The machines first: they take longest.
-        tasks = [self._machine_test(name) for name in self._machine_tests()] if built["efi"] else []
-        tasks += [self._unit_tests(preset) for preset in UNIT_TEST_PRESETS if built[preset]]
-        await asyncio.gather(*tasks)
+        print(f"Building {', '.join(presets)}, and testing...", flush=True)
+        try:
+            async with asyncio.TaskGroup() as tests:
+                for preset in presets:
+                    if not await build(preset):
+                        self._add(Result(f"building {preset}", "failed"))
+                    elif preset in UNIT_TEST_PRESETS:
+                        tests.create_task(self._unit_tests(preset))
+                    elif preset == "efi":
+                        for name in self._machine_tests():
+                            tests.create_task(self._machine_test(name))
+        except* Exception:
+            self._add(Result("running the tests", "failed", traceback.format_exc()))
         return self._summary()
 
     def _is_wanted(self, name):
