@@ -22,9 +22,8 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode> {
   const InodeRecord& Record() const { return record_; }  // fields without room are 0
   uint32_t ChecksumSeed() const { return checksum_seed_; }
   PathCache& Path() { return path_; }
-  bool IsIndexed() const {
-    return record_.flags & kIndexedDirectory;
-  }  // a directory with a hash tree
+  // Whether it's a directory with a hash tree.
+  bool IsIndexed() const { return record_.flags & kIndexedDirectory; }
 
   FileTypeCode GetFileType() const;
   uint64_t GetSize() const;         // in bytes

@@ -113,6 +113,9 @@ class DamagedExtfsVolume : public testing::TestWithParam<Case> {};
 // All rows damage what it takes to read the file "victim".
 TEST_P(DamagedExtfsVolume, TellsWhy) {
   Volume volume(std::string("cp tree/file tree/victim\n") + GetParam().script);
+  // A listing reads an index as plain entries, which must spare it no check later.
+  std::unique_ptr<i_dir::iterator>(volume.root->GetIterator());
+  volume.root->TakeError();
   EXPECT_EQ(volume.Read(u"victim"), GetParam().code);
 }
 
@@ -188,6 +191,12 @@ TEST(Extfs, OpensFilesOnly) {
     EXPECT_EQ(volume.Read(u"file/below"), 0x40007u);
     EXPECT_EQ(volume.Read(u"FILE"), 0x40011u);
   }
+}
+
+TEST(Extfs, TakesTheFirstInodeForNoDirectory) {
+  // Its index is 0, by which the framework means the root.
+  Volume volume("make -t ext2; poke $(entry folder) '\\1\\0\\0\\0'");
+  EXPECT_EQ(volume.Read(u"folder/file"), kCorrupted);
 }
 
 TEST(Extfs, ChangesNothing) {
