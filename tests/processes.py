@@ -46,12 +46,11 @@ async def _stop(process):
 
 
 async def build(preset):
-    """Builds a preset of CMakePresets.json; returns whether it worked. Quiet unless it didn't. Tests
-    that run meanwhile come first: they measure time."""
+    """Builds a preset of CMakePresets.json; returns whether it worked. Quiet unless it didn't."""
     start = time.monotonic()
     status, log = await run("cmake", "--preset", preset)
     if status == 0:
-        status, log = await run("nice", "cmake", "--build", "--preset", preset, "--", "--quiet")
+        status, log = await run("cmake", "--build", "--preset", preset, "--", "--quiet")
     if status:
         print(f"{log}\nBuilding {preset} failed.", flush=True)
     else:
@@ -60,4 +59,4 @@ async def build(preset):
 
 
 if __name__ == "__main__":
-    sys.exit(0 if asyncio.run(build(sys.argv[1])) else 1)
+    sys.exit(0 if all(asyncio.run(build(preset)) for preset in sys.argv[1:]) else 1)

@@ -1,0 +1,71 @@
+"""Measures what a user waits for, side by side with what else does it. Called by ./test --speed."""
+
+import os
+import pathlib
+import subprocess
+import tempfile
+import time
+
+from disks import MIB, ext_volume, fat_volume
+from linux import archive, kernel
+from machine import BUILD, LOADER, Machine
+
+ROUNDS = 3  # the best one counts: what else the machine does only makes it slower
+KEY_PAUSE = 4  # seconds in which the loader waits for somebody who wants another command line
+
+
+def compare(what, ours, others):
+    """Prints how much longer our way takes; each is a function that returns seconds."""
+    times = [(ours(), others()) for _ in range(ROUNDS)]
+    our_time, other_time = map(min, zip(*times))
+    print(f"  {what}: {our_time / other_time:.2f} times ({our_time:.2f} s to {other_time:.2f} s)",
+          flush=True)
+
+
+def time_of(*command):
+    start = time.monotonic()
+    subprocess.run(command, stdout=subprocess.DEVNULL, check=True)
+    return time.monotonic() - start
+
+
+def time_to_kernel(folder, files, first_line):
+    """Boots a machine; returns the seconds from this line to the kernel's first one."""
+    machine = Machine(folder, fat_volume(folder / "disk", files, size=128 * MIB))
+    try:
+        machine.wait_for(first_line)
+        start = time.monotonic()
+        machine.wait_for("Linux version")
+        return time.monotonic() - start
+    finally:
+        machine.stop()
+
+
+def main(folder):
+    content = os.urandom(400 * MIB)
+    print("Reading a file of 400 MiB, compared with reading its whole volume from end to end:")
+    for name, make in [("FAT", fat_volume), ("ext4", ext_volume)]:
+        volume = make(folder / name, {"file": content}, size=440 * MIB)
+        compare(name, lambda: time_of(BUILD / "release/volume", "read", volume, "file"),
+                lambda: time_of("cat", volume))
+
+    print("From the first line to the kernel's, compared with the firmware's shell:")
+    arguments = "console=ttyS0 earlyprintk=ttyS0"
+    files = {
+        "kernel": kernel("i386"),
+        "ramdisk": archive(folder / "ramdisk", {"data": content[:64 * MIB]})
+    }
+    loader = {
+        "EFI/BOOT/BOOTIA32.EFI": LOADER,
+        "EFI/BOOT/BOOTIA32.xml": f"""<a><LoadKernel>
+            <Kernel Path="kernel" Arguments="{arguments}"/><Ramdisk Path="ramdisk"/>
+          </LoadKernel></a>""",
+        **files
+    }
+    shell = {"startup.nsh": f"echo Now\r\nfs0:\\kernel {arguments} initrd=\\ramdisk\r\n", **files}
+    compare("loader", lambda: time_to_kernel(folder, loader, "Starting IA32") - KEY_PAUSE,
+            lambda: time_to_kernel(folder, shell, "\nNow\n"))
+
+
+if __name__ == "__main__":
+    with tempfile.TemporaryDirectory(dir=BUILD) as scratch:
+        main(pathlib.Path(scratch))
