@@ -29,10 +29,6 @@ constexpr Common::Failure kNotVerified{0x1480017, u"Failed to verify the file si
 constexpr uint32_t kHighestAddress = 0x80000000;
 constexpr uint32_t kArchiveAlignment = 4;
 
-void ThrowError(file_object& stream) {
-  if (stream.HasError()) throw stream.TakeError();
-}
-
 // A kernel finds an archive that isn't packed only at a multiple of 4. Everything else follows its
 // predecessor directly: it may be the next piece of one archive.
 bool IsPlainArchive(ri_file& file) {
@@ -131,7 +127,7 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
   for (const auto& file : files) {
     // Sizes beyond the limit are refused by the allocation, however much they exceed it.
     const uint64_t size = std::min<uint64_t>(file->GetSize(), kHighestAddress);
-    ThrowError(*file);
+    if (file->HasError()) throw file->TakeError();
     if (end % kArchiveAlignment && IsPlainArchive(*file)) end = RoundUp(end, kArchiveAlignment);
     places.push_back({uint32_t(end), uint32_t(size)});
     end += size;
@@ -145,7 +141,7 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
     // The disk delivers whole pages straight to where they are wanted.
     unsigned char* const page = memory.Data() + RoundUp(offset, efi::kPageSize);
     files[i]->Read(page, size);
-    ThrowError(*files[i]);
+    if (files[i]->HasError()) throw files[i]->TakeError();
     if (content != page) memmove(content, page, size);
     memset(memory.Data() + end, 0, offset - end);
     end = offset + size;

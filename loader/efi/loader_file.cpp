@@ -120,10 +120,6 @@ std::u16string GetVolumePath(const std::u16string& path) {
   return result;
 }
 
-void ThrowPendingError(file_object& stream) {
-  if (stream.HasError()) throw stream.TakeError();
-}
-
 }  // namespace
 
 std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path) {
@@ -185,14 +181,14 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     for (;;) {
       uint32_t got = 0;
       from->Read(buffer.get(), kCopyBuffer, &got);
-      ThrowPendingError(*from);
+      if (from->HasError()) throw from->TakeError();
       if (got == 0) break;
       to->Write(buffer.get(), got);
-      ThrowPendingError(*to);
+      if (to->HasError()) throw to->TakeError();
       copied += got;
     }
     to->Flush();
-    ThrowPendingError(*to);
+    if (to->HasError()) throw to->TakeError();
     if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
   }
   DeleteFile(source);
