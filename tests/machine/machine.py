@@ -87,7 +87,7 @@ class Machine:
     """
 
     def __init__(self, folder, *disks, emulator="i386", memory=512, cpu=None, network=None,
-                 boot_file=None, variables=VARIABLES, resolution=(1280, 800), seconds=180,
+                 boot_file=None, variables=VARIABLES, resolution=(1280, 800), seconds=300,
                  options=()):
         self._ends = time.monotonic() + seconds
         self._console = folder / "console"

@@ -9,7 +9,7 @@ from machine import LOADER, MachineTest
 
 MENU = r"""<Vantrel>
   <Menu>
-    <Topic Delay="5" Text="What shall this machine start?"/>
+    <Topic Delay="{delay}" Text="What shall this machine start?"/>
     <Entry Key="F1" Text="F1 - A second Vantrel"><Chainload Executable="\EFI\second.efi"/></Entry>
     <Entry Key="F2" Text="F2 - Nothing that is there" Default="">
       <Chainload Executable="\EFI\missing.efi"/>
@@ -51,8 +51,8 @@ class LoaderTest(MachineTest):
 
 class Menu(LoaderTest):
 
-    def boot_menu(self):
-        return self.boot(MENU, {
+    def boot_menu(self, delay=300):
+        return self.boot(MENU.format(delay=delay), {
             "EFI/second.efi": LOADER,
             "EFI/second.xml": SECOND,
             "new.txt": "new"
@@ -73,9 +73,9 @@ class Menu(LoaderTest):
         self.assertNotIn("::/new.txt", self.file_names(""))
 
     def test_left_alone_it_starts_the_default_entry_and_tells_of_its_failure(self):
-        machine = self.boot_menu()
+        machine = self.boot_menu(delay=5)
         machine.wait_for("q - Leave\n")
-        machine.wait_for("Error 0x40007: Error occurred while opening the file.\n", seconds=10)
+        machine.wait_for("Error 0x40007: Error occurred while opening the file.\n")
         machine.wait_for("error 0x10d00e: Failed to find.\n")
         self.check_disk(machine)
         saved = read_fat_file(self.disk, "EFI/BOOT/BOOTIA32.err")

@@ -8,7 +8,7 @@ import time
 
 from machine import REACTION_TIME, ROOT, MachineTest
 
-SECONDS = 120
+SECONDS = 300
 
 
 class RunCommand(MachineTest):

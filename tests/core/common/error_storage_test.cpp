@@ -2,13 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <filesystem>
-#include <fstream>
 
 #include "core/common/error_record.h"
 #include "core/common/error_text.h"
 #include "core/common/file_errors.h"
+#include "tests/simulated/command.h"
 
 namespace {
 
@@ -51,16 +50,9 @@ std::string Stored(const Error& error) {
 TEST(ErrorStorage, AnotherReaderUnderstandsTheBytes) {
   const std::filesystem::path script =
       std::filesystem::path(__FILE__).replace_filename("read_stored_errors.py");
-  const std::string file = testing::TempDir() + "stored_errors";
-  std::ofstream(file, std::ios::binary) << Stored(MakeChain());
-  FILE* reader = popen(
-      ("PYTHONIOENCODING=utf-8:surrogatepass python3 '" + script.string() + "' '" + file + "'")
-          .c_str(),
-      "r");
-  std::string text;
-  for (int c; (c = fgetc(reader)) != EOF;) text += char(c);
-  EXPECT_EQ(pclose(reader), 0);
-  std::filesystem::remove(file);
+  const std::string text = Simulated::RunCommand(
+      "PYTHONIOENCODING=utf-8:surrogatepass python3 '" + script.string() + "' in",
+      Stored(MakeChain()));
   EXPECT_EQ(text, R"(0x1480020 at 0x123456789abc0004: Context.
   LoaderErrorFile W loader.err
   ErrorGUID A GUID
