@@ -43,7 +43,7 @@ efi::Status CollectNumbers(std::vector<uint16_t>& numbers) {
 }  // namespace
 
 Common::Error BootEntriesEnumerator::Obtain() {
-  if (!IsBootOrderAvailable()) return Common::Error(kHere.At(47), kNotImplemented);
+  if (!IsBootOrderAvailable()) return Common::Error(kHere.Stored(47), kNotImplemented);
   std::vector<uint16_t> numbers;
   const efi::Status end = CollectNumbers(numbers);
   entries_.clear();
@@ -56,7 +56,7 @@ Common::Error BootEntriesEnumerator::Obtain() {
 
 Common::Error BootEntriesEnumerator::CreateNew(boost::shared_ptr<BootEntry>& entry) {
   const Common::Error error = Obtain();
-  if (error.Code() != 0) return Common::Error(kEntriesSource.At(728), kNoFreeNumber, error);
+  if (error.Code() != 0) return Common::Error(kEntriesSource.Stored(728), kNoFreeNumber, error);
   return CreateUnlistedEntry(entries_, entry);
 }
 

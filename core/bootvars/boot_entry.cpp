@@ -92,8 +92,8 @@ Common::Error BootEntry::SetLoadOptions(const LoadOptions& options) {
 }
 
 Common::Error BootEntry::CloneData(BootEntry& target) {
-  if (Obtain().Code() != 0) return Common::Error(kHere.At(117), kCopyFailed);
-  if (target.ObtainIfExists().Code() != 0) return Common::Error(kHere.At(122), kCopyFailed);
+  if (Obtain().Code() != 0) return Common::Error(kHere.Stored(117), kCopyFailed);
+  if (target.ObtainIfExists().Code() != 0) return Common::Error(kHere.Stored(122), kCopyFailed);
   *target.load_options_ = *load_options_;
   target.additional_info_ = additional_info_;
   return Common::NoError;
@@ -103,7 +103,7 @@ Common::Error BootEntry::Commit() {
   Common::Error error = ObtainIfExists();
   if (error.Code() != 0) return error;
   error = load_options_->Verify();
-  if (error.Code() != 0) return Common::Error(kHere.At(294), kInvalidEntry, error);
+  if (error.Code() != 0) return Common::Error(kHere.Stored(294), kInvalidEntry, error);
   Bytes value;
   error = load_options_->Serialize(value);
   if (error.Code() != 0) return error;

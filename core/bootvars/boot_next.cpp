@@ -10,7 +10,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere{0x3B0E5D6A91C7F248, "core/bootvars/boot_next"};
+constexpr Common::SourceFile kHere{"core/bootvars/boot_next"};
 
 Common::Error ReadEntry(Variable& variable, boost::shared_ptr<BootEntry>& entry) {
   const Common::Error error = variable.Load();

@@ -37,7 +37,7 @@ Common::Error BootOrder::Remove(const BootEntry& entry) {
 }
 
 Common::Error BootOrder::CreateNew(boost::shared_ptr<BootEntry>& entry) const {
-  if (error_.Code() != 0) return Common::Error(kHere.At(425), kNoFreeNumber, error_);
+  if (error_.Code() != 0) return Common::Error(kHere.Stored(425), kNoFreeNumber, error_);
   return CreateUnlistedEntry(entries_, entry);
 }
 

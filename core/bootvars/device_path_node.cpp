@@ -40,11 +40,13 @@ EfiDevicePathNode EfiDevicePathNode::File(const std::u16string& path) {
 Common::Error GetEfiDevicePathNode(std::vector<EfiDevicePathNode>& nodes, ByteReader& reader) {
   const std::span<const uint8_t> rest = reader.Rest();
   efi::DevicePath header;
-  if (rest.size() < sizeof(header)) return Common::Error(kLoadOptionsSource.At(227), kInvalidEntry);
+  if (rest.size() < sizeof(header))
+    return Common::Error(kLoadOptionsSource.Stored(227), kInvalidEntry);
   memcpy(&header, rest.data(), sizeof(header));
-  if (header.Length > rest.size()) return Common::Error(kLoadOptionsSource.At(231), kInvalidEntry);
+  if (header.Length > rest.size())
+    return Common::Error(kLoadOptionsSource.Stored(231), kInvalidEntry);
   if (const uint32_t line = FindFault(header, rest.first(header.Length))) {
-    return Common::Error(kLoadOptionsSource.At(line, "CreateInstance"), kInvalidEntry);
+    return Common::Error(kLoadOptionsSource.Stored(line, "CreateInstance"), kInvalidEntry);
   }
   Bytes bytes;
   reader.ReadBytes(bytes, header.Length);

@@ -46,7 +46,7 @@ Common::Error FindBootEntryByAdditionalInfo(const Bytes& bytes,
     return candidate->GetAdditionalInfo(info).Code() == 0 && Contains(info, bytes);
   });
   if (found == order->End()) {
-    return CreateNotFoundError(kHere.At(219), std::u16string(bytes.begin(), bytes.end()));
+    return CreateNotFoundError(kHere.Stored(219), std::u16string(bytes.begin(), bytes.end()));
   }
   entry = *found;
   return Common::NoError;
@@ -56,7 +56,7 @@ Common::Error FindBootEntryByLoadOptions(const LoadOptions& wanted,
                                          boost::shared_ptr<BootEntry>& entry) {
   boost::shared_ptr<BootEntriesEnumerator> existing;
   const Common::Error error = CreateBootEntriesEnumerator(existing);
-  if (error.Code() != 0) return Common::Error(kHere.At(162), kSearchFailed, error);
+  if (error.Code() != 0) return Common::Error(kHere.Stored(162), kSearchFailed, error);
   const auto found = std::find_if(existing->Begin(), existing->End(), [&](const auto& candidate) {
     boost::shared_ptr<LoadOptions> options;
     return candidate->GetLoadOptions(options).Code() == 0 &&
@@ -65,7 +65,7 @@ Common::Error FindBootEntryByLoadOptions(const LoadOptions& wanted,
   if (found == existing->End()) {
     std::u16string path;
     wanted.GetPath(path);
-    return CreateNotFoundError(kHere.At(180), path);
+    return CreateNotFoundError(kHere.Stored(180), path);
   }
   entry = *found;
   return Common::NoError;
@@ -75,7 +75,7 @@ Common::Error FindBootEntriesByLoadOptionsTemplate(const LoadOptions& wanted,
                                                    BootEntries& entries) {
   boost::shared_ptr<BootEntriesEnumerator> existing;
   const Common::Error error = CreateBootEntriesEnumerator(existing);
-  if (error.Code() != 0) return Common::Error(kHere.At(139), kSearchFailed, error);
+  if (error.Code() != 0) return Common::Error(kHere.Stored(139), kSearchFailed, error);
   std::copy_if(
       existing->Begin(), existing->End(), std::back_inserter(entries), [&](const auto& candidate) {
         boost::shared_ptr<LoadOptions> options;

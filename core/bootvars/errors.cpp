@@ -17,9 +17,9 @@ Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u1
 }
 
 Common::Error GetUefiErrorFromEfiStatus(efi::Status status, const std::u16string& variable_name) {
-  if (status == efi::kOutOfResources) return Common::Error(kHere.At(32), kOutOfResources);
-  if (status == efi::kNotFound) return CreateNotFoundError(kHere.At(36), variable_name);
-  return Common::Error(kHere.At(40), kFirmwareFailed);
+  if (status == efi::kOutOfResources) return Common::Error(kHere.Stored(32), kOutOfResources);
+  if (status == efi::kNotFound) return CreateNotFoundError(kHere.Stored(36), variable_name);
+  return Common::Error(kHere.Stored(40), kFirmwareFailed);
 }
 
 }  // namespace Uefi

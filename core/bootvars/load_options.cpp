@@ -24,7 +24,7 @@ static_assert(sizeof(LoadOptionHeader) == 6);
 Common::Error LoadOptions::Fill(ByteReader& reader) {
   Bytes bytes;
   if (!reader.ReadBytes(bytes, sizeof(LoadOptionHeader)) || !reader.ReadWideString(description_)) {
-    return Common::Error(kHere.At(290), kInvalidEntry);
+    return Common::Error(kHere.Stored(290), kInvalidEntry);
   }
   LoadOptionHeader header;
   memcpy(&header, bytes.data(), sizeof(header));
@@ -37,10 +37,10 @@ Common::Error LoadOptions::Fill(ByteReader& reader) {
       // A list that the variable cuts short must not come back shorter than it claims to be.
       return reader.ReadBytes(extra_path_bytes_, left)
                  ? Common::NoError
-                 : Common::Error(kHere.At(290), kInvalidEntry);
+                 : Common::Error(kHere.Stored(290), kInvalidEntry);
     }
     const size_t length = nodes_.back().GetBytes().size();
-    if (length > left) return Common::Error(kHere.At(298), kIncorrectBootPath);
+    if (length > left) return Common::Error(kHere.Stored(298), kIncorrectBootPath);
     left -= length;
   }
   return Common::NoError;
@@ -62,23 +62,23 @@ Common::Error LoadOptions::Serialize(Bytes& record) const {
 }
 
 Common::Error LoadOptions::Verify() const {
-  if (description_.empty()) return Common::Error(kHere.At(350), kInvalidEntry);
+  if (description_.empty()) return Common::Error(kHere.Stored(350), kInvalidEntry);
   std::u16string path;
   const Common::Error no_path = GetPath(path);
   if (!FindHardDrive() || no_path.Code() != 0) return Common::NoError;
-  if (path.empty()) return Common::Error(kHere.At(359), kInvalidEntry);
+  if (path.empty()) return Common::Error(kHere.Stored(359), kInvalidEntry);
 
   efi::Guid guid;
   if (GetPartitionGUID(guid).Code() == 0 && guid != efi::Guid{}) return Common::NoError;
   uint32_t signature;
   const Common::Error error = GetNtSignature(signature);
   if (error.Code() == 0) return Common::NoError;
-  return Common::Error(kHere.At(368), kInvalidEntry, error);
+  return Common::Error(kHere.Stored(368), kInvalidEntry, error);
 }
 
 Common::Error LoadOptions::GetPath(std::u16string& path) const {
   const EfiDevicePathNode* node = FindNode(efi::kFilePathSubType);
-  if (!node) return Common::Error(kHere.At(404), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(404), kIncorrectBootPath);
   path = node->GetPath();
   return Common::NoError;
 }
@@ -87,28 +87,28 @@ Common::Error LoadOptions::GetPartitionGUID(efi::Guid& guid) const {
   uint32_t type;
   const Common::Error error = GetDiskType(type);
   if (error.Code() != 0) return error;
-  if (type != kGptDisk) return Common::Error(kHere.At(418), kIncorrectBootSignature);
+  if (type != kGptDisk) return Common::Error(kHere.Stored(418), kIncorrectBootSignature);
   memcpy(&guid, FindHardDrive()->Signature, sizeof(guid));
   return Common::NoError;
 }
 
 Common::Error LoadOptions::GetPartitionStart(uint64_t& start) const {
   const efi::HardDriveNode* node = FindHardDrive();
-  if (!node) return Common::Error(kHere.At(432), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(432), kIncorrectBootPath);
   start = node->PartitionStart;
   return Common::NoError;
 }
 
 Common::Error LoadOptions::GetPartitionSize(uint64_t& size) const {
   const efi::HardDriveNode* node = FindHardDrive();
-  if (!node) return Common::Error(kHere.At(442), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(442), kIncorrectBootPath);
   size = node->PartitionSize;
   return Common::NoError;
 }
 
 Common::Error LoadOptions::GetPartitionNumber(uint32_t& number) const {
   const efi::HardDriveNode* node = FindHardDrive();
-  if (!node) return Common::Error(kHere.At(452), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(452), kIncorrectBootPath);
   number = node->PartitionNumber;
   return Common::NoError;
 }
@@ -117,14 +117,14 @@ Common::Error LoadOptions::GetNtSignature(uint32_t& signature) const {
   uint32_t type;
   const Common::Error error = GetDiskType(type);
   if (error.Code() != 0) return error;
-  if (type != kMbrDisk) return Common::Error(kHere.At(466), kIncorrectBootSignature);
+  if (type != kMbrDisk) return Common::Error(kHere.Stored(466), kIncorrectBootSignature);
   signature = boost::endian::load_little_u32(FindHardDrive()->Signature);
   return Common::NoError;
 }
 
 Common::Error LoadOptions::GetDiskType(uint32_t& type) const {
   const efi::HardDriveNode* node = FindHardDrive();
-  if (!node) return Common::Error(kHere.At(480), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(480), kIncorrectBootPath);
   type = node->SignatureType == efi::kSignatureTypeMbr    ? kMbrDisk
          : node->SignatureType == efi::kSignatureTypeGuid ? kGptDisk
                                                           : kOtherDisk;
@@ -159,7 +159,7 @@ void LoadOptions::SetPartitionNumber(uint32_t number) {
 
 Common::Error LoadOptions::FixHardDriveDevicePathFromTemplate(const LoadOptions& other) {
   const EfiDevicePathNode* node = other.FindNode(efi::kHardDriveSubType);
-  if (!node) return Common::Error(kHere.At(269), kIncorrectBootPath);
+  if (!node) return Common::Error(kHere.Stored(269), kIncorrectBootPath);
   GetOrAddNode(*node) = *node;
   return Common::NoError;
 }

@@ -38,7 +38,7 @@ Common::Error Variable::Write(const Bytes& value) {
 }
 
 Common::Error Variable::Save() {
-  if (!valid_) return Common::Error(kHere.At(107), kInvalidVariable);
+  if (!valid_) return Common::Error(kHere.Stored(107), kInvalidVariable);
   // A deletion that names attributes is refused unless they are the variable's own.
   const efi::Status status = Platform::runtime_services->SetVariable(
       name_.c_str(), &efi::kGlobalVariableGuid, value_.empty() ? 0 : attributes_,

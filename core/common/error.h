@@ -13,15 +13,29 @@ struct ErrorLocation {
   uint32_t line;
 };
 
-// One constant object per source file. Readers of stored errors know raises by their line and
-// function, so many raises give both; the compiler's own serve where nothing fixes them.
+// One constant object per source file. `At` is for raises that nothing fixes: it takes today's line
+// and function from the compiler. `Stored` is for those that readers of stored errors know by their
+// number and function, which stay when the code moves.
 struct SourceFile {
   uint64_t constant;
   const char* name;
 
-  constexpr ErrorLocation At(uint32_t line = __builtin_LINE(),
-                             const char* function = __builtin_FUNCTION()) const {
+  constexpr SourceFile(uint64_t constant, const char* name) : constant(constant), name(name) {}
+  constexpr explicit SourceFile(const char* name) : constant(Hash(name)), name(name) {}
+
+  constexpr ErrorLocation At(const char* function = __builtin_FUNCTION(),
+                             uint32_t line = __builtin_LINE()) const {
+    return Stored(line, function);
+  }
+  constexpr ErrorLocation Stored(uint32_t line, const char* function = __builtin_FUNCTION()) const {
     return {constant + line, name, function, line};
+  }
+
+ private:
+  static constexpr uint64_t Hash(const char* text) {  // FNV-1a
+    uint64_t hash = 0xCBF29CE484222325;
+    while (*text) hash = (hash ^ uint8_t(*text++)) * 0x100000001B3;
+    return hash;
   }
 };
 

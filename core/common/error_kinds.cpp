@@ -8,7 +8,7 @@
 namespace Common {
 namespace {
 
-constexpr SourceFile kHere{0x6C1E90B7D2583AF4, "core/common/error_kinds"};
+constexpr SourceFile kHere{"core/common/error_kinds"};
 
 void Free(ErrorRecord* record) {
   free(record);

@@ -35,7 +35,7 @@ BlockDevice::BlockDevice(efi::Handle handle, Common::Error& error)
     }
     status = efi::kNoMedia;  // an empty drive
   }
-  error = StatusError(kHere.At(372), status);
+  error = StatusError(kHere.Stored(372), status);
 }
 
 BlockDevice::~BlockDevice() {
@@ -47,7 +47,8 @@ Common::Error BlockDevice::IoOp(uint32_t operation, uint64_t first_block, void* 
   const bool fits = block_count <= UINT32_MAX / GetBlockSize();
   const auto size = efi::Uintn(block_count * GetBlockSize());
   const auto answer = [](uint32_t line, efi::Status status) {
-    return status == efi::kSuccess ? Common::NoError : StatusError(kHere.At(line, "IoOp"), status);
+    return status == efi::kSuccess ? Common::NoError
+                                   : StatusError(kHere.Stored(line, "IoOp"), status);
   };
   switch (operation) {
     case kRead:
@@ -64,7 +65,7 @@ Common::Error BlockDevice::IoOp(uint32_t operation, uint64_t first_block, void* 
     case 6:
       return Common::NoError;
     default:
-      return Common::Error(kHere.At(398), 0x10D01E, u"An invalid disk operation.");
+      return Common::Error(kHere.Stored(398), 0x10D01E, u"An invalid disk operation.");
   }
 }
 

@@ -8,7 +8,7 @@ constexpr Common::SourceFile kHere{0xBED755F9DE1E7F5B, "core/include/fdisk/ver2/
 }  // namespace
 
 Common::Error SimpleDisk::GetPlatformHandle() {
-  return Common::Error(kHere.At(94), 0x100401, u"The code is not implemented.");
+  return Common::Error(kHere.Stored(94), 0x100401, u"The code is not implemented.");
 }
 
 void SimpleDisk::SetSize(uint32_t block_size, uint64_t last_block) {

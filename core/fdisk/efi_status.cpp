@@ -75,5 +75,5 @@ Common::Error StatusError(const Common::ErrorLocation& at, efi::Status status) {
 }  // namespace Fdisk
 
 Common::Error EfiStatus2FdiskError(efi::Status status) {
-  return Fdisk::StatusError(kHere.At(146), status);
+  return Fdisk::StatusError(kHere.Stored(146), status);
 }

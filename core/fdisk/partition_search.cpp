@@ -74,8 +74,8 @@ efi::Status FindBlockDevices(std::vector<efi::Handle>& devices) {
 }
 
 Common::Error SearchError(uint32_t line, const char* function, efi::Status status) {
-  return Common::Error(kHere.At(line, function), {0x10D023, u"Cannot enumerate block devices."},
-                       Fdisk::StatusError(kHere.At(line + 1, function), status));
+  return Common::Error(kHere.Stored(line, function), {0x10D023, u"Cannot enumerate block devices."},
+                       Fdisk::StatusError(kHere.Stored(line + 1, function), status));
 }
 
 Common::Error OpenDevice(efi::Handle handle, std::unique_ptr<Fdisk::SimpleDisk>& disk) {
@@ -83,7 +83,7 @@ Common::Error OpenDevice(efi::Handle handle, std::unique_ptr<Fdisk::SimpleDisk>&
   disk = std::make_unique<Fdisk::BlockDevice>(handle, error);
   if (error.Code() == 0) return Common::NoError;
   disk.reset();
-  return Common::Error(kHere.At(65, "SbOpenVolume"),
+  return Common::Error(kHere.Stored(65, "SbOpenVolume"),
                        {0x10D020, u"Failed to create the device object."}, error);
 }
 
@@ -102,7 +102,7 @@ Common::Error SbOpenVolume(uint32_t index, std::unique_ptr<Fdisk::SimpleDisk>& d
   const efi::Status status = FindBlockDevices(devices);
   if (status != efi::kSuccess) return SearchError(49, "SbOpenVolume", status);
   if (index == 0 || index > devices.size()) {
-    return Common::Error(kHere.At(56), 0x10D01F, u"Index is out of range.");
+    return Common::Error(kHere.Stored(56), 0x10D01F, u"Index is out of range.");
   }
   return OpenDevice(devices[index - 1], disk);
 }
@@ -120,5 +120,5 @@ Common::Error OpenVolumeByGuid(const efi::Guid& guid, std::unique_ptr<Fdisk::Sim
     });
     if (found) return OpenDevice(device, disk);
   }
-  return Common::Error(kHere.At(115), 0x10D00E, u"Failed to find.");
+  return Common::Error(kHere.Stored(115), 0x10D00E, u"Failed to find.");
 }

@@ -7,45 +7,45 @@ using Common::kNotSupported;
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x1704296014C02DC7, "core/file/dir"};
-constexpr Common::SourceFile kInterface{0x1D2286FB8842A49C, "core/include/file/dir"};
+constexpr Common::SourceFile kHere{"core/file/dir"};
+constexpr Common::SourceFile kInterface{"core/include/file/dir"};
 
 }  // namespace
 
 // A directory replaces a pending error, unlike a stream, which keeps its first one.
 
 i_dir* i_dir::OpenSpecialDir() {
-  lastError = Error(kInterface.At(180), kNotSupported);
+  lastError = Error(kInterface.Stored(180), kNotSupported);
   return nullptr;
 }
 
 i_dir* si_dir::OpenSpecialDir() {
-  lastError = Error(kInterface.At(278), kNotSupported);
+  lastError = Error(kInterface.Stored(278), kNotSupported);
   return nullptr;
 }
 
 i_dir* ri_dir::OpenSpecialDir() {
-  lastError = Error(kInterface.At(292), kNotSupported);
+  lastError = Error(kInterface.Stored(292), kNotSupported);
   return nullptr;
 }
 
 i_dir* rio_dir::OpenSpecialDir() {
-  lastError = Error(kInterface.At(336), kNotSupported);
+  lastError = Error(kInterface.Stored(336), kNotSupported);
   return nullptr;
 }
 
 void i_dir::GetDriveSize(uint64_t* total, uint64_t* free, uint64_t* available) {
   *total = *free = *available = 0;
-  lastError = Error(kHere.At(26), kNotSupported);
+  lastError = Error(kHere.Stored(26), kNotSupported);
 }
 
 void i_dir::GetVolumeLabel(char16_t* buffer, uint32_t capacity) {
   if (capacity) *buffer = 0;
-  lastError = Error(kHere.At(34), kNotSupported);
+  lastError = Error(kHere.Stored(34), kNotSupported);
 }
 
 void i_dir::IOCTL(ioctl_request*) {
-  lastError = Error(kInterface.At(196), kNotSupported);
+  lastError = Error(kInterface.Stored(196), kNotSupported);
 }
 
 void rio_dir::IOCTL(ioctl_request* request) {
@@ -53,7 +53,7 @@ void rio_dir::IOCTL(ioctl_request* request) {
 }
 
 void i_dir::EnableNotification() {
-  lastError = Error(kInterface.At(198), kNotSupported);
+  lastError = Error(kInterface.Stored(198), kNotSupported);
 }
 
 std::pair<i_dir*, file_identifier*> i_dir::ResolveSymLinks(const file_identifier* id) {
@@ -61,38 +61,38 @@ std::pair<i_dir*, file_identifier*> i_dir::ResolveSymLinks(const file_identifier
   if (!directory || !id) return {directory, nullptr};
   if (file_identifier* copy = id->Clone()) return {directory, copy};
   delete directory;
-  lastError = Error(kHere.At(48), Common::kNotEnoughMemory);
+  lastError = Error(kHere.Stored(48), Common::kNotEnoughMemory);
   return {nullptr, nullptr};
 }
 
 void o_dir::CreateHardLink(const char16_t*, const char16_t*) {
-  lastError = Error(kInterface.At(220), kNotSupported);
+  lastError = Error(kInterface.Stored(220), kNotSupported);
 }
 
 void o_dir::CreateSymLink(const char16_t*, const char16_t*) {
-  lastError = Error(kInterface.At(225), kNotSupported);
+  lastError = Error(kInterface.Stored(225), kNotSupported);
 }
 
 void o_dir::SetAccessRights() {
-  lastError = Error(kInterface.At(231), kNotSupported);
+  lastError = Error(kInterface.Stored(231), kNotSupported);
 }
 
 void o_dir::SetDOSAttributes(const char16_t*, uint32_t) {
-  lastError = Error(kInterface.At(234), kNotSupported);
+  lastError = Error(kInterface.Stored(234), kNotSupported);
 }
 
 void o_dir::SetUnixPermissions(const char16_t*, uint32_t) {
-  lastError = Error(kInterface.At(237), kNotSupported);
+  lastError = Error(kInterface.Stored(237), kNotSupported);
 }
 
 void o_dir::SetUnixOwner(const char16_t*, uint32_t, uint32_t) {
-  lastError = Error(kInterface.At(240), kNotSupported);
+  lastError = Error(kInterface.Stored(240), kNotSupported);
 }
 
 void o_dir::CreateDeviceNode(const char16_t*, uint32_t, uint32_t, uint32_t, uint32_t) {
-  lastError = Error(kInterface.At(245), kNotSupported);
+  lastError = Error(kInterface.Stored(245), kNotSupported);
 }
 
 void o_dir::IOCTL(ioctl_request*) {
-  lastError = Error(kInterface.At(246), kNotSupported);
+  lastError = Error(kInterface.Stored(246), kNotSupported);
 }

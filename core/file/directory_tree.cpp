@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0xBCB3F1C06A663B77, "core/file/directory_tree"};
+constexpr Common::SourceFile kHere{"core/file/directory_tree"};
 
 bool IsDirectoryLink(uint32_t type) {
   return type == kMountPoint || type == kDirectoryLink;

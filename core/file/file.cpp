@@ -4,8 +4,8 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x84B617BC1D2DDA85, "core/include/file/file"};
-constexpr Common::SourceFile kObject{0x2F4FB0DFD70A9917, "core/common/file_object"};
+constexpr Common::SourceFile kHere{"core/include/file/file"};
+constexpr Common::SourceFile kObject{"core/common/file_object"};
 
 }  // namespace
 

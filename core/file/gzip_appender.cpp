@@ -44,7 +44,7 @@ struct OldMember {
 };
 
 Common::Error Corrupted(uint32_t line = __builtin_LINE()) {
-  return Common::Error(kHere.At(line, "GzipAppender"), Common::kFileCorrupted);
+  return Common::Error(kHere.Stored(line, "GzipAppender"), Common::kFileCorrupted);
 }
 
 // Each block's first bit tells whether it is the last one. More will follow, so the bits are
@@ -66,7 +66,7 @@ OldMember CopyMember(i_file* input, o_file* output) {
     uint8_t* const to = &old.window[filled];
     result = inflater.Inflate(pipe, to, kWindowSize - filled, Z_BLOCK);
     if (result == Z_MEM_ERROR) {
-      throw Common::Error(kHere.At(__builtin_LINE(), "GzipAppender"), Common::kNotEnoughMemory);
+      throw Common::Error(kHere.At("GzipAppender"), Common::kNotEnoughMemory);
     }
     if (result != Z_OK && result != Z_STREAM_END) throw Corrupted();
     if (at_block) *first &= 0xFE;
@@ -116,7 +116,7 @@ OldMember CopyMember(i_file* input, o_file* output) {
 
 o_file* AppendZStream(i_file* input, o_file* output, int level) {
   const OldMember old = CopyMember(input, output);
-  auto deflater = std::make_unique<Deflater>(level, kHere.At(__builtin_LINE(), "GzipAppender"));
+  auto deflater = std::make_unique<Deflater>(level, kHere.At("GzipAppender"));
   deflateSetDictionary(&deflater->stream, old.window.data(), uInt(old.window.size()));
   if (old.unused_bits != 0) {
     deflatePrime(&deflater->stream, 8 - old.unused_bits, old.last_byte);

@@ -59,7 +59,7 @@ class o_gzip_file : public o_file {
       stream.avail_out = kBufferSize;
       result = deflate(&stream, flush);
       if (result != Z_OK && result != Z_STREAM_END) {
-        lastError = Common::Error(kHere.At(__builtin_LINE(), "Write"), Common::kNotEnoughMemory);
+        lastError = Common::Error(kHere.At("Write"), Common::kNotEnoughMemory);
         return;
       }
       Send(buffer_.get(), kBufferSize - stream.avail_out);
@@ -92,7 +92,7 @@ o_file* ContinueZStream(o_file* output, std::unique_ptr<Deflater> deflater,
 }
 
 o_file* OutputZStream(o_file* output, int level) {
-  auto deflater = std::make_unique<Deflater>(level, kHere.At(__builtin_LINE(), "o_gzip_file"));
+  auto deflater = std::make_unique<Deflater>(level, kHere.At("o_gzip_file"));
   GzipHeader header{{0x1F, 0x8B}, Z_DEFLATED, 0, {}, 2, 3};
   header.time = uint32_t(GetCurrentTimeMs() / 1000);
   output->Write(&header, sizeof header);

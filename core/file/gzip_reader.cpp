@@ -48,7 +48,7 @@ void SkipHeader(BufferedPipe& pipe) {
 
 Inflater::Inflater() {
   if (inflateInit2(&stream_, -MAX_WBITS) != Z_OK) {
-    throw Common::Error(kHere.At(__builtin_LINE(), "InputZStream"), Common::kNotEnoughMemory);
+    throw Common::Error(kHere.At("InputZStream"), Common::kNotEnoughMemory);
   }
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x3FA1C86D52E907B4, "core/file/md5_file"};
+constexpr Common::SourceFile kHere{"core/file/md5_file"};
 
 }  // namespace
 

@@ -7,7 +7,7 @@
 namespace Common {
 namespace {
 
-constexpr SourceFile kHere{0x5B0B324EE85CB9B3, "core/file/memfile"};
+constexpr SourceFile kHere{"core/file/memfile"};
 
 constexpr uint64_t kLimit = 1 << 30;
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0xB1569E6AA1A2D533, "core/file/stream_copy"};
+constexpr Common::SourceFile kHere{"core/file/stream_copy"};
 
 }  // namespace
 

@@ -10,7 +10,7 @@ constexpr Common::SourceFile kHere{0xA7F4FD5AAB8E226D, "core/file/windows_dir"};
 
 rio_dir* windows_dir::OpenDir(const file_identifier* id) {
   if (id) return OpenDir(id->Name());
-  lastError = Common::Error(kHere.At(42), Common::kOpenFailed);
+  lastError = Common::Error(kHere.Stored(42), Common::kOpenFailed);
   return nullptr;
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x005A29E88C00172E, "core/file/xzfile"};
+constexpr Common::SourceFile kHere{"core/file/xzfile"};
 
 constexpr uint32_t kBufferSize = 32768;
 

@@ -9,7 +9,7 @@
 namespace LinuxEx {
 namespace {
 
-constexpr Common::SourceFile kHere{0x54EE453DD1D8917E, "core/ramdisk/node"};
+constexpr Common::SourceFile kHere{"core/ramdisk/node"};
 
 constexpr uint32_t kTypeBits = 0xF000;
 constexpr uint32_t kTypes[] = {0x8000, 0x4000, 0xA000, 0xC000, 0x1000, 0x2000, 0x6000};
@@ -40,7 +40,7 @@ HexNumber ToHex(uint32_t value) {
 
 bool operator>>(i_file& input, Node& node) {
   const auto check = [](bool sound, uint32_t line = __builtin_LINE()) {
-    if (!sound) throw Common::Error(kHere.At(line, "operator>>"), Common::kFileCorrupted);
+    if (!sound) throw Common::Error(kHere.Stored(line, "operator>>"), Common::kFileCorrupted);
   };
   NodeHeader header;
   uint32_t got = 0;

@@ -11,7 +11,7 @@
 namespace LinuxEx {
 namespace {
 
-constexpr Common::SourceFile kHere{0x93231716FC5A035E, "core/ramdisk/ramdisk_appender"};
+constexpr Common::SourceFile kHere{"core/ramdisk/ramdisk_appender"};
 
 constexpr uint32_t kCopySize = 64 * 1024;
 

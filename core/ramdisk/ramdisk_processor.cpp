@@ -9,7 +9,7 @@
 namespace LinuxEx {
 namespace {
 
-constexpr Common::SourceFile kHere{0x3CEF3FD8E3108154, "core/ramdisk/ramdisk_processor"};
+constexpr Common::SourceFile kHere{"core/ramdisk/ramdisk_processor"};
 
 constexpr uint32_t kCopySize = 64 * 1024;
 

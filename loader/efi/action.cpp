@@ -22,7 +22,7 @@ Common::Error Action::Init() {
   const xml_node* loading = element_->FindChild("Loading");
   if (!loading) return Common::NoError;
   loading_text_ = GetText(*loading, "Text");
-  return loading_text_.empty() ? Common::Error(kConfigSource.At(229), kBadConfiguration)
+  return loading_text_.empty() ? Common::Error(kConfigSource.Stored(229), kBadConfiguration)
                                : Common::NoError;
 }
 
@@ -31,7 +31,7 @@ Common::Error Action::CreateAction(const xml_node* element, boost::shared_ptr<Ac
   if (element->name == "Menu") made.reset(new Menu(element));
   if (element->name == "Chainload") made.reset(new ChainLoad(element));
   if (element->name == "LoadKernel") made.reset(new LoadKernel(element));
-  if (!made) return Common::Error(kConfigSource.At(216), kBadConfiguration);
+  if (!made) return Common::Error(kConfigSource.Stored(216), kBadConfiguration);
   return Initialise(made, action);
 }
 
@@ -39,7 +39,7 @@ Common::Error Action::CreateJob(const xml_node* element, boost::shared_ptr<Actio
   boost::shared_ptr<Action> made;
   if (element->name == "Rename") made.reset(new RenameJob(element));
   if (element->name == "RemoveFakeBootNext") made.reset(new RemoveFakeBootNextJob(element));
-  if (!made) return Common::Error(kConfigSource.At(120), kBadConfiguration);
+  if (!made) return Common::Error(kConfigSource.Stored(120), kBadConfiguration);
   return Initialise(made, job);
 }
 

@@ -16,7 +16,7 @@ Common::Error ChainLoad::Execute() try {
 }
 
 void ExecuteFile(const std::u16string& path) {
-  const auto at = [](uint32_t line) { return kFileSource.At(line, "ExecuteFile"); };
+  const auto at = [](uint32_t line) { return kFileSource.Stored(line, "ExecuteFile"); };
   efi::BootServices* firmware = Platform::boot_services;
 
   std::unique_ptr<ri_file> file = OpenLoaderFile(path);

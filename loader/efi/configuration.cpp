@@ -15,7 +15,7 @@ Common::Error ConfigurationFile::Create(i_file& stream,
 Common::Error ConfigurationFile::Init(i_file& stream) {
   uint32_t line = 0, column = 0;
   if (!document_.Load(stream, line, column))
-    return Common::Error(kConfigSource.At(63), kBadConfiguration, stream.TakeError());
+    return Common::Error(kConfigSource.Stored(63), kBadConfiguration, stream.TakeError());
   return Common::NoError;
 }
 
@@ -25,13 +25,13 @@ uint32_t ConfigurationFile::GetJobsCount() const {
 }
 
 Common::Error ConfigurationFile::GetJob(uint32_t index, boost::shared_ptr<Action>* job) const {
-  if (index >= GetJobsCount()) return Common::Error(kConfigSource.At(95), kBadConfiguration);
+  if (index >= GetJobsCount()) return Common::Error(kConfigSource.Stored(95), kBadConfiguration);
   return Action::CreateJob(document_.root->FindChild("Jobs")->children[index].get(), job);
 }
 
 Common::Error ConfigurationFile::GetAction(boost::shared_ptr<Action>* action) const {
   if (document_.root->children.empty())
-    return Common::Error(kConfigSource.At(71), kBadConfiguration);
+    return Common::Error(kConfigSource.Stored(71), kBadConfiguration);
   return Action::CreateAction(document_.root->children[0].get(), action);
 }
 

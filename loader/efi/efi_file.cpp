@@ -9,7 +9,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x8E47C90B3A5D12F6, "loader/efi/efi_file"};
+constexpr Common::SourceFile kHere{"loader/efi/efi_file"};
 
 constexpr uint32_t kLargestRead = 1 << 20;  // a firmware call that the disk can answer in one piece
 
@@ -104,7 +104,7 @@ void EfiFile::Delete() {
   efi::File* file = file_.release();  // the firmware closes it, whatever it answers
   // A file that stays is answered with a mere warning.
   if (const efi::Status status = file->Delete(file); status != efi::kSuccess)
-    throw Common::Error(kFileSource.At(345, "Delete"), Common::kDeleteFailed,
+    throw Common::Error(kFileSource.Stored(345, "Delete"), Common::kDeleteFailed,
                         EfiStatus2FdiskError(status));
 }
 

@@ -11,7 +11,7 @@ inline constexpr Common::SourceFile kMainSource{0xD25E8D437AAD23A3, "loader/efi/
 inline constexpr Common::SourceFile kConfigSource{0x76DF0D19C4C85456, "loader/efi/config"};
 inline constexpr Common::SourceFile kMiscSource{0xED270A07D75ABCA0, "loader/efi/misc"};
 inline constexpr Common::SourceFile kFileSource{0xCE2309C6F8869195, "loader/efi/file"};
-inline constexpr Common::SourceFile kMemorySource{0x7509D52FA97D1158, "loader/efi/memory"};
+inline constexpr Common::SourceFile kMemorySource{"loader/efi/memory"};
 
 inline constexpr Common::Failure kRuntimeError{0x1480001, u"An EFI runtime error."};
 inline constexpr Common::Failure kBadConfiguration{

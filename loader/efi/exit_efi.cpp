@@ -43,7 +43,7 @@ struct MemoryMap {
 // entries that don't fit into the boot parameters.
 void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension) {
   const auto fail = [](const Common::Failure& failure, uint32_t line = __builtin_LINE()) {
-    throw Common::Error(kMemorySource.At(line, "ExitEFI"), failure);
+    throw Common::Error(kMemorySource.Stored(line, "ExitEFI"), failure);
   };
   int exits = 0;
   // An allocation changes the map, so each one is followed by a new try.

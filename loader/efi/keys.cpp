@@ -59,7 +59,7 @@ uint32_t ParseKey(const std::u16string& text) {
 uint32_t WaitForAnyOfKeys(const std::set<uint32_t>& keys, int32_t timeout) {
   efi::BootServices* firmware = Platform::boot_services;
   efi::SimpleTextInput* input = Platform::system_table->ConIn;
-  if (!input) throw Common::Error(kMiscSource.At(399), kRuntimeError);
+  if (!input) throw Common::Error(kMiscSource.Stored(399), kRuntimeError);
   if (!run_state.keyboard_was_reset) {
     input->Reset(input, false);
     run_state.keyboard_was_reset = true;
@@ -82,7 +82,7 @@ uint32_t WaitForAnyOfKeys(const std::set<uint32_t>& keys, int32_t timeout) {
     const efi::Status read = input->ReadKeyStroke(input, &key);
     // The event also comes for a key that makes no key stroke, such as Shift.
     if (efi::IsError(read) && read != efi::kNotReady)
-      throw Common::Error(kMiscSource.At(433), kRuntimeError);
+      throw Common::Error(kMiscSource.Stored(433), kRuntimeError);
     if (!efi::IsError(read) && keys.contains(KeyCode(key))) {
       const char16_t character[] = {key.UnicodeChar, 0};
       Platform::Print(u"\n>%s\n", character);

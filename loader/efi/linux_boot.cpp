@@ -14,7 +14,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0xD702AF8ACDB8D488, "loader/efi/linux"};
+constexpr Common::SourceFile kHere{"loader/efi/linux"};
 constexpr Common::Failure kCorruptedKernel{0x1480002, u"The kernel is corrupted."};
 constexpr Common::Failure kUnsupportedKernel{0x1480003, u"An unsupported kernel version."};
 

@@ -50,7 +50,7 @@ Number RoundUp(Number number, uint32_t unit) {
 
 std::string LoadKernel::GetKernelArguments() const {
   const xml_node* kernel = Element()->FindChild("Kernel");
-  if (!kernel) throw Common::Error(kConfigSource.At(606), kBadConfiguration);
+  if (!kernel) throw Common::Error(kConfigSource.Stored(606), kBadConfiguration);
   return WideToNarrow(kernel->GetAttribute("Arguments", u""));
 }
 
@@ -59,7 +59,7 @@ efi::Guid LoadKernel::GetPartitionGuid() const {
   const xml_node* place = Element()->FindChild("GPT");
   if (!place || !place->attributes.contains("Guid")) return guid;
   if (!Common::StringToGuid(place->GetAttribute("Guid", u"").c_str(), guid))
-    throw Common::Error(kConfigSource.At(704), kBadConfiguration);
+    throw Common::Error(kConfigSource.Stored(704), kBadConfiguration);
   return guid;
 }
 
@@ -69,7 +69,7 @@ std::vector<std::u16string> LoadKernel::GetFilePathes(const char* name) const {
     if (child->name != name) continue;
     const auto path = child->attributes.find("Path");
     if (path == child->attributes.end())
-      throw Common::Error(kConfigSource.At(749), kBadConfiguration);
+      throw Common::Error(kConfigSource.Stored(749), kBadConfiguration);
     paths.push_back(path->second);
   }
   return paths;
@@ -91,12 +91,12 @@ std::unique_ptr<ri_file> LoadKernel::GetFile(const efi::Guid& partition,
       Common::LocalizeMessage(u"Cannot get file \"{0}\" from the partition with GUID {1}."));
   message.Arg(path);
   message.Arg(WidenBytes(Common::GuidToString(partition)));
-  throw Common::Error(kConfigSource.At(683), {0x1480008, message.c_str()}, error);
+  throw Common::Error(kConfigSource.Stored(683), {0x1480008, message.c_str()}, error);
 }
 
 Common::Error LoadKernel::OpenOnPartition(const efi::Guid& partition, const std::u16string& path,
                                           std::unique_ptr<ri_file>& file) {
-  const auto at = [](uint32_t line) { return kConfigSource.At(line, "GetFile"); };
+  const auto at = [](uint32_t line) { return kConfigSource.Stored(line, "GetFile"); };
   if (!partition_root_) {
     std::unique_ptr<Fdisk::SimpleDisk> disk;
     const Common::Error error = OpenVolumeByGuid(partition, disk);
@@ -153,7 +153,7 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
 std::unique_ptr<ri_file> LoadKernel::GetSingleConfigFile(const char* name,
                                                          PageAlignedMemory& memory) {
   Files files = GetConfigFiles(name, memory);
-  if (files.size() != 1) throw Common::Error(kConfigSource.At(597), kBadConfiguration);
+  if (files.size() != 1) throw Common::Error(kConfigSource.Stored(597), kBadConfiguration);
   return std::move(files[0]);
 }
 
@@ -178,7 +178,7 @@ Common::Error LoadKernel::Execute() try {
       PageAlignedMemory digest_memory;
       VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory));
     } catch (...) {
-      throw Common::Error(kConfigSource.At(476, "Execute"), kNotVerified, CaughtError());
+      throw Common::Error(kConfigSource.Stored(476, "Execute"), kNotVerified, CaughtError());
     }
   }
 

@@ -14,7 +14,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x29A8F4D61C07B35E, "loader/efi/loader_file"};
+constexpr Common::SourceFile kHere{"loader/efi/loader_file"};
 
 constexpr uint32_t kNotFound = 0x10D00E;  // the disk layer's code for the firmware's "not found"
 constexpr uint32_t kCopyBuffer = 0x8000;
@@ -73,7 +73,7 @@ std::unique_ptr<ri_file> OpenFromVolume(efi::Handle device, const std::u16string
 }
 
 std::unique_ptr<ri_file> LoadWholeFile(efi::Handle device, const std::u16string& path) {
-  const auto at = kHere.At(__builtin_LINE(), "OpenLoaderFile");
+  const auto at = kHere.At("OpenLoaderFile");
   auto* loader = GetProtocol<efi::LoadFile>(device, efi::kLoadFileGuid, at, Common::kOpenFailed);
   std::u16string full_path = path;
   if (path[0] != u'\\') {

@@ -10,7 +10,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x64E1B95A0F3D87C2, "loader/efi/menu"};
+constexpr Common::SourceFile kHere{"loader/efi/menu"};
 
 constexpr Common::Failure kCanceled{0x148000C, u"Canceled"};
 
@@ -31,20 +31,20 @@ bool Confirm(const std::u16string& question) {
 }  // namespace
 
 Common::Error Entry::Init(const xml_node& element) {
-  if (element.name != "Entry") return Common::Error(kConfigSource.At(244), kBadConfiguration);
+  if (element.name != "Entry") return Common::Error(kConfigSource.Stored(244), kBadConfiguration);
   text = GetText(element, "Text");
   confirmation = GetText(element, "Confirmation");
   is_default = element.attributes.contains("Default");
   key = ParseKey(element.GetAttribute("Key", u""));
-  if (key == 0) return Common::Error(kConfigSource.At(259), kBadConfiguration);
+  if (key == 0) return Common::Error(kConfigSource.Stored(259), kBadConfiguration);
 
   const xml_node* action_element = nullptr;
   for (const auto& child : element.children) {
     if (child->name == "Text" || child->name == "Confirmation") continue;
-    if (action_element) return Common::Error(kConfigSource.At(287), kBadConfiguration);
+    if (action_element) return Common::Error(kConfigSource.Stored(287), kBadConfiguration);
     action_element = child.get();
   }
-  if (!action_element) return Common::Error(kConfigSource.At(287), kBadConfiguration);
+  if (!action_element) return Common::Error(kConfigSource.Stored(287), kBadConfiguration);
   return Action::CreateAction(action_element, &action);
 }
 
@@ -58,13 +58,13 @@ Common::Error Menu::Init() try {
     Entry entry;
     if (const Common::Error error = entry.Init(*child); error.Code() != 0) return error;
     if (entry.is_default && default_entry_)
-      return Common::Error(kConfigSource.At(798), kBadConfiguration);
+      return Common::Error(kConfigSource.Stored(798), kBadConfiguration);
     const auto [place, is_new] = entries_.emplace(entry.key, entry);
-    if (!is_new) return Common::Error(kConfigSource.At(808), kBadConfiguration);
+    if (!is_new) return Common::Error(kConfigSource.Stored(808), kBadConfiguration);
     if (entry.is_default) default_entry_ = &place->second;
   }
   if (delay_ != kNoDelay && !default_entry_)
-    return Common::Error(kConfigSource.At(818), kBadConfiguration);
+    return Common::Error(kConfigSource.Stored(818), kBadConfiguration);
   // Nobody could ever leave such a menu.
   if (entries_.empty()) return Common::Error(kHere.At(), kBadConfiguration);
   return Action::Init();
@@ -86,7 +86,7 @@ Common::Error Menu::Execute() try {
 
   const Entry& chosen = entries_.at(key);
   if (!chosen.confirmation.empty() && !Confirm(chosen.confirmation))
-    return Common::Error(kConfigSource.At(892), kCanceled);
+    return Common::Error(kConfigSource.Stored(892), kCanceled);
   return chosen.action->Execute();
 } catch (...) {
   return CaughtError();

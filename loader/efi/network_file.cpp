@@ -12,7 +12,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0xB3F61D7720C948E5, "loader/efi/network_file"};
+constexpr Common::SourceFile kHere{"loader/efi/network_file"};
 
 constexpr uint8_t kPad = 0;
 constexpr uint8_t kOverload = 52;  // tells which other fields of the packet hold options
@@ -27,7 +27,7 @@ constexpr efi::Uintn kBlockSize = 1428;  // a whole TFTP packet in one Ethernet 
 
 // Readers of stored errors know every way to open a file by the one function.
 Common::ErrorLocation At(uint32_t line = __builtin_LINE()) {
-  return kHere.At(line, "OpenLoaderFile");
+  return kHere.Stored(line, "OpenLoaderFile");
 }
 
 std::span<const uint8_t> FindOption(std::span<const uint8_t> area, uint8_t code) {

@@ -10,7 +10,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x5D0C2A8E917B6F34, "loader/efi/own_image"};
+constexpr Common::SourceFile kHere{"loader/efi/own_image"};
 
 constexpr uint8_t kBootFileNameOption = 67;
 

@@ -7,7 +7,7 @@
 namespace EfiLoader {
 
 PageAlignedMemory::PageAlignedMemory(uint64_t size, uint32_t highest) {
-  const auto at = kMemorySource.At(52, "PageAlignedMemory");
+  const auto at = kMemorySource.Stored(52, "PageAlignedMemory");
   if (size > highest) throw Common::Error(at, Common::kNotEnoughMemory);
   const uint32_t pages = uint32_t((size + efi::kPageSize - 1) / efi::kPageSize);
   efi::PhysicalAddress address = highest;

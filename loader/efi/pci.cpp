@@ -10,7 +10,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x6FBADCB9A3D6D9EE, "loader/efi/pci"};
+constexpr Common::SourceFile kHere{"loader/efi/pci"};
 
 constexpr uint32_t kIoSpace = 1;  // bits of a base address
 constexpr uint32_t kTypeMask = 6;

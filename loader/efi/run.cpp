@@ -29,7 +29,7 @@ void Check(const Common::Error& error) {
 std::u16string GetBaseName() {
   const std::u16string& path = GetSelfPath();
   const size_t dot = path.rfind(u'.');
-  if (dot == path.npos) throw Common::Error(kMainSource.At(95, "main"), kNoLoaderName);
+  if (dot == path.npos) throw Common::Error(kMainSource.Stored(95, "main"), kNoLoaderName);
   return path.substr(0, dot + 1);
 }
 
@@ -85,8 +85,8 @@ void Report(const Common::Error& error, const std::u16string& error_file) {
 
   const bool can_save = !error_file.empty();
   Common::Error context =
-      Common::CreateLoaderContextError(kMainSource.At(150, "main"), kContext, error_file.c_str(),
-                                       identifier.c_str(), date_time.c_str());
+      Common::CreateLoaderContextError(kMainSource.Stored(150, "main"), kContext,
+                                       error_file.c_str(), identifier.c_str(), date_time.c_str());
   context.SetInner(error);
   const bool saved = can_save && SaveError(error_file, context);
 

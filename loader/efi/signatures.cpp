@@ -14,7 +14,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x121EC674309DF5D6, "loader/efi/signatures"};
+constexpr Common::SourceFile kHere{"loader/efi/signatures"};
 
 constexpr Common::Failure kWrongText{0x1480014, u"Data in the signature file is incorrect."};
 
@@ -52,7 +52,7 @@ bool IsSignedWith(std::string_view key, std::string_view data, std::string_view 
   if (!decoded) return false;
   const bool is_dsa = EVP_PKEY_get_base_id(decoded.get()) == EVP_PKEY_DSA;
   const DigestContext context =
-      StartDigest(is_dsa ? EVP_sha1() : EVP_sha256(), kHere.At(120, "SignChecker"));
+      StartDigest(is_dsa ? EVP_sha1() : EVP_sha256(), kHere.Stored(120, "SignChecker"));
   return EVP_DigestUpdate(context.get(), data.data(), data.size()) == 1 &&
          EVP_VerifyFinal(context.get(), reinterpret_cast<Bytes>(signature.data()),
                          unsigned(signature.size()), decoded.get()) == 1;
@@ -79,7 +79,7 @@ std::string ConvertToBinary(std::string_view token) {
   std::string bytes;
   for (size_t i = 0; i + 1 < token.size(); i += 2) {
     const uint8_t high = DigitValue(uint8_t(token[i])), low = DigitValue(uint8_t(token[i + 1]));
-    if (high > 15 || low > 15) throw Common::Error(kHere.At(36), kWrongText);
+    if (high > 15 || low > 15) throw Common::Error(kHere.Stored(36), kWrongText);
     bytes += char(high << 4 | low);
   }
   return bytes;
@@ -93,7 +93,7 @@ bool IsSecureBootEnforced() {
 
 Common::Error LoadChecksums(std::string_view text, DigestList& list) {
   const size_t marker = text.find(kMarker);
-  if (marker == text.npos) throw Common::Error(kHere.At(62, "ParseSignaturesFile"), kWrongText);
+  if (marker == text.npos) throw Common::Error(kHere.Stored(62, "ParseSignaturesFile"), kWrongText);
   size_t position = marker + kMarker.size();
   const std::string signature = ConvertToBinary(NextToken(text, position));
   DigestList digests;
@@ -105,13 +105,13 @@ Common::Error LoadChecksums(std::string_view text, DigestList& list) {
     return IsSignedWith(key, text.substr(0, marker), signature);
   };
   if (std::ranges::none_of(kPublicKeys, verifies))
-    return Common::Error(kHere.At(191), kWrongSignature);
+    return Common::Error(kHere.Stored(191), kWrongSignature);
   list.insert(list.end(), digests.begin(), digests.end());
   return Common::NoError;
 }
 
 bool IsHashValid(i_file& stream, const DigestList& list) {
-  const auto at = [](uint32_t line) { return kConfigSource.At(line, "IsHashValid"); };
+  const auto at = [](uint32_t line) { return kConfigSource.Stored(line, "IsHashValid"); };
   const DigestContext context = StartDigest(EVP_sha256(), at(328));
   const auto buffer = AllocateBuffer(kReadSize, at(328), kNoMemory);
   uint32_t got;

@@ -34,16 +34,17 @@ class RamDiskFileFilter : public LinuxEx::InputFilter {
     ended_ = node.name == LinuxEx::kTrailerName;
     const bool is_directory = node.type == LinuxEx::NodeType::Directory;
     if (!is_directory && (node.type != LinuxEx::NodeType::File || node.mode & 0111))
-      return Common::Error(kConfigSource.At(367), kWrongNode);
+      return Common::Error(kConfigSource.Stored(367), kWrongNode);
 
     std::string_view path = node.name;
     while (path.starts_with("/") || path.starts_with("./")) path.remove_prefix(path.find('/') + 1);
     if (path.starts_with("ConfigurationFiles/") || (is_directory && path == "ConfigurationFiles"))
-      return Common::Error(kConfigSource.At(374), kConfigurationFiles);
-    if (path.find("..") != path.npos) return Common::Error(kConfigSource.At(377), kRelativePath);
+      return Common::Error(kConfigSource.Stored(374), kConfigurationFiles);
+    if (path.find("..") != path.npos)
+      return Common::Error(kConfigSource.Stored(377), kRelativePath);
     // Kernels themselves run the code in these tables.
     if (path.starts_with("kernel/firmware/acpi/"))
-      return Common::Error(kConfigSource.At(367), kWrongNode);
+      return Common::Error(kConfigSource.Stored(367), kWrongNode);
     return Common::NoError;
   }
 
@@ -55,7 +56,7 @@ class RamDiskFileFilter : public LinuxEx::InputFilter {
 void VerifyContents(ri_file& file) try {
   const auto check = [](bool sound) {
     if (!sound)
-      throw Common::Error(kConfigSource.At(435, "VerifyContents"), Common::kFileCorrupted);
+      throw Common::Error(kConfigSource.Stored(435, "VerifyContents"), Common::kFileCorrupted);
   };
   char start[6];
   uint32_t got = 0;
@@ -99,14 +100,14 @@ void VerifyContents(ri_file& file) try {
 } catch (const Common::Error& error) {
   // The file is in memory. Where reading it fails, something is missing.
   if (error.Code() != Common::kReadFailed.code && error.Code() != Common::kEndOfFile.code) throw;
-  throw Common::Error(kConfigSource.At(435), Common::kFileCorrupted, error);
+  throw Common::Error(kConfigSource.Stored(435), Common::kFileCorrupted, error);
 }
 
 }  // namespace
 
 void VerifySignature(ri_file& kernel, const std::vector<std::unique_ptr<ri_file>>& ram_disks,
                      const std::vector<std::unique_ptr<ri_file>>& digest_lists) {
-  const auto at = [](uint32_t line) { return kConfigSource.At(line, "VerifySignature"); };
+  const auto at = [](uint32_t line) { return kConfigSource.Stored(line, "VerifySignature"); };
   DigestList digests;
   for (const auto& file : digest_lists) {
     const uint64_t size = file->GetSize();

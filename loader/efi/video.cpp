@@ -8,7 +8,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0x31FAC28590B00543, "loader/efi/video"};
+constexpr Common::SourceFile kHere{"loader/efi/video"};
 
 constexpr efi::BltPixel kBlack{0, 0, 0, 0};
 constexpr efi::BltPixel kTestColor{0x13, 0x12, 0x11, 0};  // blue, green, red

@@ -7,7 +7,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0xD875F72B659D91DF, "loader/efi/video_gop"};
+constexpr Common::SourceFile kHere{"loader/efi/video_gop"};
 constexpr uint32_t kDepth = 32;  // of every pixel format with a framebuffer
 
 // The kernel is told the low half of the address alone, and would draw into memory that isn't the

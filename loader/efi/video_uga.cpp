@@ -3,7 +3,7 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{0xD0EE49C7F131D3EC, "loader/efi/video_uga"};
+constexpr Common::SourceFile kHere{"loader/efi/video_uga"};
 
 bool SetMode(efi::UgaDraw* uga, const VideoMode& mode) {
   constexpr uint32_t kRefreshRate = 60;

@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x7C1D5A9E3B20F684, "tests/tools/volume"};
+constexpr Common::SourceFile kHere{"tests/tools/volume"};
 
 constexpr char kUsage[] =
     "volume info IMAGE[@OFFSET]          type, label, size and free space\n"

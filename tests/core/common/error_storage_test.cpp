@@ -18,15 +18,15 @@ constexpr Common::SourceFile kHere{0x123456789ABC0000, "tests/storage"};
 // One error of each kind.
 Error MakeChain() {
   Error plain({}, 0xFFF2);
-  Error narrow(kHere.At(1, "Narrow"), 0x70001, "Caf\xE9");
+  Error narrow(kHere.Stored(1, "Narrow"), 0x70001, "Caf\xE9");
   narrow.SetInner(plain);
-  Error sizes = Common::CreateSectorSizeError(kHere.At(2, "Sizes"), {0x7002D, u"Sector size."}, 512,
-                                              4096, "X");
+  Error sizes = Common::CreateSectorSizeError(kHere.Stored(2, "Sizes"), {0x7002D, u"Sector size."},
+                                              512, 4096, "X");
   sizes.SetInner(narrow);
-  Error path = Common::CreateFileAccessDeniedError(kHere.At(3, "Path"), u"a\\\u00E9\xD83D");
+  Error path = Common::CreateFileAccessDeniedError(kHere.Stored(3, "Path"), u"a\\\u00E9\xD83D");
   path.SetInner(sizes);
-  Error context = Common::CreateLoaderContextError(kHere.At(4, "main"), {0x1480020, u"Context."},
-                                                   u"loader.err", "GUID", "2024-01-02");
+  Error context = Common::CreateLoaderContextError(
+      kHere.Stored(4, "main"), {0x1480020, u"Context."}, u"loader.err", "GUID", "2024-01-02");
   context.SetInner(path);
   return context;
 }

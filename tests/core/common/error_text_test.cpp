@@ -9,10 +9,10 @@ using Common::Error;
 constexpr Common::SourceFile kHere{0xAB00, "tests/text"};
 
 TEST(ErrorText, ShowsTheWholeChain) {
-  Error error = Common::CreateLoaderContextError(kHere.At(150, "main"),
+  Error error = Common::CreateLoaderContextError(kHere.Stored(150, "main"),
                                                  {0x1480020, u"The loader error context."},
                                                  u"loader.err", "GUID", "2024-01-02-03-04-05");
-  Error inner(kHere.At(2, "Open"), 0x40007, u"Two\nlines");
+  Error inner(kHere.Stored(2, "Open"), 0x40007, u"Two\nlines");
   inner.SetInner(Error({}, 0xFFF2));
   error.SetInner(inner);
   EXPECT_EQ(Common::FormatErrorChain(error),
@@ -44,7 +44,7 @@ TEST(ErrorText, ShowsWhereItWasLogged) {
             u"Error 0x40007\n| trace level: critical error\n| channel: disk\n| line: 0x0\n"
             u"| $module: vantrel_efi32_307");
   EXPECT_EQ(FormatErrorRecordChain("", 0, Error()), u"Error 0x0\n| trace level: 0\n| line: 0x0");
-  EXPECT_EQ(FormatErrorLocation(kHere.At(2, "Open")), "0xab02, tests/text:2, Open");
+  EXPECT_EQ(FormatErrorLocation(kHere.Stored(2, "Open")), "0xab02, tests/text:2, Open");
   EXPECT_EQ(FormatErrorLocation({}), "0x0");
 }
 

@@ -13,7 +13,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0xA903F5E8417CB62D, "core/file/filesys/extfs/directory"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory"};
 
 constexpr uint32_t kRootIndex = 1;
 

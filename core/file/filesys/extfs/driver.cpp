@@ -11,7 +11,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x3B7F04D2C96E1A58, "core/file/filesys/extfs/driver"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/driver"};
 
 }  // namespace
 

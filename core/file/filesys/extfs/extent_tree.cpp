@@ -7,7 +7,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0xC16A4F8E7D3B0592, "core/file/filesys/extfs/extent_tree"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/extent_tree"};
 
 constexpr uint64_t kMostBlocks = uint64_t(1) << 32;
 

@@ -10,7 +10,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0xD05F73B8A4261CE9, "core/file/filesys/extfs/file"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/file"};
 
 }  // namespace
 

@@ -10,7 +10,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x6B8D19E2C057F43A, "core/file/filesys/extfs/hashed_index"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/hashed_index"};
 
 constexpr uint8_t kMostLevels = 1;
 

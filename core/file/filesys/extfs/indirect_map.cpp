@@ -6,7 +6,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x94D7E3A60B5C2F81, "core/file/filesys/extfs/indirect_map"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/indirect_map"};
 
 constexpr uint32_t kDirectBlocks = 12;
 

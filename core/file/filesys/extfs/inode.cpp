@@ -9,7 +9,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x57C0D83F1E6A9B24, "core/file/filesys/extfs/inode"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/inode"};
 
 constexpr uint32_t kSmallRecord = 128;
 constexpr uint32_t kMostLinks = 65535;  // stands for more than a directory can count

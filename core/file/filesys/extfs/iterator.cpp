@@ -7,7 +7,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0xF4261DA7B8039E5C, "core/file/filesys/extfs/iterator"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/iterator"};
 
 }  // namespace
 

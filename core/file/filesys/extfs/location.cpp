@@ -6,7 +6,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x2E91B7C4065DFA83, "core/file/filesys/extfs/location"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/location"};
 
 constexpr uint32_t kMostLevels = 16;
 

@@ -8,7 +8,7 @@
 namespace extfs {
 namespace {
 
-constexpr Common::SourceFile kHere{0x8E2C5B90F1A7D346, "core/file/filesys/extfs/mount"};
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/mount"};
 
 constexpr uint32_t kSupported = kFileTypes | kNeedsRecovery | kMetaGroups | kExtents | k64Bit |
                                 kMountProtection | kFlexGroups | kChecksumSeed;

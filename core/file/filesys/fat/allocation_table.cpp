@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x91E3B8754FD60C2A, "core/file/filesys/fat/allocation_table"};
+constexpr Common::SourceFile kHere{"core/file/filesys/fat/allocation_table"};
 
 // Fills in the run from its `next` on, up to the cluster `limit` at most.
 template <class Entry>

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x46D9A2F7B18C305E, "core/file/filesys/fat/directory"};
+constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory"};
 
 constexpr fat::ShortName kSelf{'.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
 constexpr fat::ShortName kParent{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x7B0D46E1C95A2F38, "core/file/filesys/fat/driver"};
+constexpr Common::SourceFile kHere{"core/file/filesys/fat/driver"};
 
 }  // namespace
 

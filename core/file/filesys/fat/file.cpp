@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{0x5FA4C71D82E96B03, "core/file/filesys/fat/file"};
+constexpr Common::SourceFile kHere{"core/file/filesys/fat/file"};
 
 }  // namespace
 

@@ -8,10 +8,10 @@
 namespace fat {
 namespace {
 
-constexpr Common::SourceFile kHere{0x2C81F0A96D3B57E4, "core/file/filesys/fat/layout"};
+constexpr Common::SourceFile kHere{"core/file/filesys/fat/layout"};
 
 void Require(bool condition, uint32_t line = __builtin_LINE()) {
-  if (!condition) throw Common::Error(kHere.At(line, "FATDriver"), Common::kFileCorrupted);
+  if (!condition) throw Common::Error(kHere.Stored(line, "FATDriver"), Common::kFileCorrupted);
 }
 
 // There is no other mark of the type.

@@ -9,7 +9,7 @@ namespace {
 constexpr Common::SourceFile kHere{0xC3D86776D60D9456, "core/file/filesys/mount_handler"};
 
 // Made while there is memory.
-const Common::Error not_enough_memory(kHere.At(17, "NewHandlerImpl"), Common::kNotEnoughMemory);
+const Common::Error not_enough_memory(kHere.Stored(17, "NewHandlerImpl"), Common::kNotEnoughMemory);
 
 }  // namespace
 

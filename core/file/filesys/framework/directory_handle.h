@@ -62,7 +62,7 @@ class DirectoryHandle : public Base, public nocache_dir {
   using Base::OpenDir;
   rio_dir* OpenDir(i_dir::iterator* entry) override {
     if (entry && !entry->HasError()) return OpenDir(entry->FileName());
-    this->lastError = Common::Error(here_.At(lines_.open_dir_cursor), Common::kOpenFailed);
+    this->lastError = Common::Error(here_.Stored(lines_.open_dir_cursor), Common::kOpenFailed);
     return nullptr;
   }
 
@@ -139,7 +139,7 @@ class DirectoryHandle : public Base, public nocache_dir {
   virtual const char16_t* RootName() const = 0;
 
   std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
-    this->lastError = Common::Error(here_.At(0, function), Common::kReadOnly);
+    this->lastError = Common::Error(here_.Stored(0, function), Common::kReadOnly);
     return nullptr;
   }
 
@@ -147,7 +147,7 @@ class DirectoryHandle : public Base, public nocache_dir {
 
  private:
   [[noreturn]] void Raise(const Common::Failure& failure, uint32_t line, const char* function) {
-    throw Common::Error(here_.At(line, function), failure);
+    throw Common::Error(here_.Stored(line, function), failure);
   }
 
   template <class Operation>

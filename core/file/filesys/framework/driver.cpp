@@ -42,7 +42,7 @@ void FileSystemDriver::IOCTL(ioctl_request* request) {
     const std::string_view type = FSType();
     *std::copy_n(type.begin(), std::min(type.size(), std::size(name) - 1), name) = 0;
   } else {
-    throw Common::Error(kHere.At(917), Common::kNotSupported);
+    throw Common::Error(kHere.Stored(917), Common::kNotSupported);
   }
 }
 
@@ -101,5 +101,5 @@ void FileSystemDriver::VirtualJournalReplay(uint32_t) {
   const Common::Error cause =
       volume_size_ ? Common::Error(kJournal.At(), 0x70005, u"Invalid format.")
                    : Common::Error(kJournal.At(), 0x70006, u"Invalid partition size.");
-  throw Common::Error(kJournal.At(35), Common::kFileCorrupted, cause);
+  throw Common::Error(kJournal.Stored(35), Common::kFileCorrupted, cause);
 }

@@ -22,9 +22,9 @@ bool IsAligned(const void* memory, uint32_t block_size) {
 // neighbour.
 void FileSystemDriver::CheckRange(uint64_t block, uint64_t count) const {
   if (block >= volume_size_)
-    throw Common::Error(kHere.At(410, "GetBuffer"), Common::kFileCorrupted);
+    throw Common::Error(kHere.Stored(410, "GetBuffer"), Common::kFileCorrupted);
   if (count > volume_size_ - block) {
-    throw Common::Error(kHere.At(412, "GetBuffer"), Common::kFileCorrupted);
+    throw Common::Error(kHere.Stored(412, "GetBuffer"), Common::kFileCorrupted);
   }
 }
 
@@ -33,14 +33,14 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   CheckRange(block, count);
   if (BufferRef found = FindBuffer(block)) {
     if (found.BlockCount() == count) return found;
-    throw Common::Error(kHere.At(417), Common::kFileCorrupted);
+    throw Common::Error(kHere.Stored(417), Common::kFileCorrupted);
   }
   if (count > UINT32_MAX) AllocationGuard::NewHandlerImpl();  // so that the product fits
   BufferPtr buffer = NewBuffer(count * BlockSize(), BlockSize());
   if (!no_read) {
     const Common::Error error =
         disk_.IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
-    if (error.Code() != 0) throw Common::Error(kHere.At(435), Common::kReadFailed, error);
+    if (error.Code() != 0) throw Common::Error(kHere.Stored(435), Common::kReadFailed, error);
   }
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
@@ -56,9 +56,11 @@ void FileSystemDriver::PrepareToWriteBuffer(Buffer& buffer) {
 void FileSystemDriver::TestWriting(uint64_t block, uint32_t line, const char* function) {
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
   Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, copy->data, 1);
-  if (error.Code() != 0) throw Common::Error(kHere.At(line, function), Common::kReadFailed, error);
+  if (error.Code() != 0)
+    throw Common::Error(kHere.Stored(line, function), Common::kReadFailed, error);
   error = disk_.IoOp(Fdisk::kWrite, partition_start_ + block, copy->data, 1);
-  if (error.Code() != 0) throw Common::Error(kHere.At(line, function), Common::kReadOnly, error);
+  if (error.Code() != 0)
+    throw Common::Error(kHere.Stored(line, function), Common::kReadOnly, error);
   first_write_done_ = true;
 }
 
@@ -133,7 +135,7 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
     } else {
       moved = UncachedCount(block, count);
       const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
-      if (error.Code() != 0) throw Common::Error(kHere.At(521), Common::kReadFailed, error);
+      if (error.Code() != 0) throw Common::Error(kHere.Stored(521), Common::kReadFailed, error);
     }
     to += moved * BlockSize();
     block += moved;
@@ -189,7 +191,7 @@ void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t c
           disk_.IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<uint8_t*>(bytes), moved);
       if (error.Code() != 0) {
         throw Common::Error(
-            kHere.At(579),
+            kHere.Stored(579),
             error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
       }
       first_write_done_ = true;

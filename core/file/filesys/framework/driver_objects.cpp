@@ -8,11 +8,11 @@ namespace {
 constexpr Common::SourceFile kHere = kFileSystemSource;
 
 [[noreturn]] void RaiseReadOnly(const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kFileSystemHeaderSource.At(0, function), Common::kReadOnly);
+  throw Common::Error(kFileSystemHeaderSource.Stored(0, function), Common::kReadOnly);
 }
 
 [[noreturn]] void RaiseUnsupported(uint32_t line, const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kFileSystemHeaderSource.At(line, function), Common::kNotSupported);
+  throw Common::Error(kFileSystemHeaderSource.Stored(line, function), Common::kNotSupported);
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ void FileSystemDriver::FileObject::IOCTL(ioctl_request* request) {
     const auto& times = static_cast<SetTimesRequest&>(*request);
     SetTime(times.modification, times.creation, times.access);
   } else {
-    throw Common::Error(kHere.At(1448), Common::kNotSupported);
+    throw Common::Error(kHere.Stored(1448), Common::kNotSupported);
   }
 }
 

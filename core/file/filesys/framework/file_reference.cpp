@@ -25,10 +25,10 @@ FileSystemDriver::FileReference::FileReference(FileSystemDriver& driver, FileObj
   // A stream that doesn't share writing and writes itself needs the file alone.
   if (write) {
     if (shareWrite ? file.write_denials_ : file.references_) {
-      throw Common::Error(kHere.At(1173), Common::kOpenFailed);
+      throw Common::Error(kHere.Stored(1173), Common::kOpenFailed);
     }
   } else if (file.writers_ && (!shareWrite || file.write_denials_)) {
-    throw Common::Error(kHere.At(1178), Common::kOpenFailed);
+    throw Common::Error(kHere.Stored(1178), Common::kOpenFailed);
   }
   ++file.references_;
   if (write && file.writers_++ == 0) file.MoveToFront(driver.written_files_);
@@ -106,7 +106,7 @@ void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
         break;
       case RequestCode("DFRG"):
       case RequestCode("SFTM"):
-        if (!write_) throw Common::Error(kHere.At(1381, "IOCTL"), Common::kReadOnly);
+        if (!write_) throw Common::Error(kHere.Stored(1381, "IOCTL"), Common::kReadOnly);
         [[fallthrough]];
       default:
         file_.IOCTL(request);

@@ -17,7 +17,7 @@ FileSystemDriver::IteratorReference* FileSystemDriver::CreateIteratorReference(
 FileSystemDriver::IteratorReference::IteratorReference(FileSystemDriver& driver,
                                                        std::unique_ptr<IteratorObject> object)
     : driver_(&driver), object_(std::move(object)) {
-  if (!object_) lastError = Common::Error(kFileSystemHeaderSource.At(355), Common::kEndOfFile);
+  if (!object_) lastError = Common::Error(kFileSystemHeaderSource.Stored(355), Common::kEndOfFile);
 }
 
 FileSystemDriver::IteratorReference::~IteratorReference() {
@@ -29,27 +29,27 @@ void FileSystemDriver::IteratorReference::Close() {
 }
 
 FileSystemDriver::IteratorObject* FileSystemDriver::IteratorReference::GetObject() const {
-  if (!object_) throw Common::Error(kHere.At(1472), Common::kEndOfFile);
+  if (!object_) throw Common::Error(kHere.Stored(1472), Common::kEndOfFile);
   return object_.get();
 }
 
 void FileSystemDriver::IteratorReference::Next() {
   if (HasError()) return;
   if (!object_) {
-    lastError = Common::Error(kHere.At(1482), Common::kEndOfFile);
+    lastError = Common::Error(kHere.Stored(1482), Common::kEndOfFile);
     return;
   }
   bool moved = false;
   lastError = driver_->Run([&] { moved = object_->Next(); });
   if (moved) return;
   Close();
-  if (!HasError()) lastError = Common::Error(kHere.At(1493), Common::kEndOfFile);
+  if (!HasError()) lastError = Common::Error(kHere.Stored(1493), Common::kEndOfFile);
 }
 
 void FileSystemDriver::IteratorReference::IOCTL(ioctl_request* request) {
   if (HasError()) return;
   if (!object_) {
-    lastError = Common::Error(kHere.At(1510), Common::kEndOfFile);
+    lastError = Common::Error(kHere.Stored(1510), Common::kEndOfFile);
   } else if (request->code == RequestCode("GPHL")) {
     auto& location = static_cast<EntryLocationRequest&>(*request);
     lastError = driver_->Run([&] { location.first_block = object_->StartSector(); });
@@ -57,7 +57,7 @@ void FileSystemDriver::IteratorReference::IOCTL(ioctl_request* request) {
     auto& security = static_cast<EntrySecurityRequest&>(*request);
     lastError = driver_->Run([&] { security.length = object_->GetRawSecurity(security.data); });
   } else {
-    lastError = Common::Error(kHere.At(1543), Common::kNotSupported);
+    lastError = Common::Error(kHere.Stored(1543), Common::kNotSupported);
   }
 }
 
@@ -68,7 +68,7 @@ Result FileSystemDriver::IteratorReference::Ask(Result (IteratorObject::*getter)
   if (object_) {
     error = driver_->Run([&] { answer = (object_.get()->*getter)(); });
   } else if (!HasError()) {
-    error = Common::Error(kHere.At(line, function), Common::kEndOfFile);
+    error = Common::Error(kHere.Stored(line, function), Common::kEndOfFile);
   }
   if (!HasError()) lastError = error;
   return answer;
@@ -155,5 +155,5 @@ const char16_t* FileSystemDriver::IteratorReference::SymbolicLinkTarget() {
 }
 
 void FileSystemDriver::RootSelfIterator::Next() {
-  FailUnsupported(kHere.At(1612));
+  FailUnsupported(kHere.Stored(1612));
 }

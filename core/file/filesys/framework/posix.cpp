@@ -46,7 +46,7 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
   using DirectoryHandle::OpenDir;
   rio_dir* OpenDir(const char16_t* path) override {
     if (!path || !*path) {
-      lastError = Common::Error(kHere.At(49), Common::kOpenFailed);
+      lastError = Common::Error(kHere.Stored(49), Common::kOpenFailed);
       return nullptr;
     }
     lastError = Common::NoError;
@@ -54,7 +54,7 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
   }
   rio_dir* OpenDir(const file_identifier* id) override {
     if (id) return OpenDir(id->Name());
-    lastError = Common::Error(kHere.At(72), Common::kOpenFailed);
+    lastError = Common::Error(kHere.Stored(72), Common::kOpenFailed);
     return nullptr;
   }
   rio_dir* OpenParentDir(const char16_t** path) override {

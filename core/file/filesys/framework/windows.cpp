@@ -24,7 +24,7 @@ constexpr char16_t kRoot[] = u"C:\\";
 // "C:\boot\efi\" as drivers take it: "/boot/efi". The volume is drive C:, so it has no other paths.
 std::u16string ToDriverPath(const std::u16string& path) {
   if (!path.starts_with(u'C')) {
-    throw Common::Error(kHere.At(37, "GetDirectoryByPath"), Common::kOpenFailed);
+    throw Common::Error(kHere.Stored(37, "GetDirectoryByPath"), Common::kOpenFailed);
   }
   if (path.size() <= 3) return u"/";
   std::u16string result = path.substr(2, path.size() - 3);
@@ -47,7 +47,7 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     const bool valid = ResolveWindowsPath(path_, full, path ? path : u"");
     if (valid && full.empty()) full = kRoot;
     if (!valid || full[0] != u'C') {
-      lastError = Common::Error(kHere.At(65), Common::kOpenFailed);
+      lastError = Common::Error(kHere.Stored(65), Common::kOpenFailed);
       return nullptr;
     }
     lastError = Common::NoError;
