@@ -15,6 +15,7 @@ class file_identifier {
   virtual file_identifier* Clone() const = 0;
   virtual const char16_t* Name() const = 0;  // never null
   virtual const void* Data() const = 0;      // unaligned; null when there are no bytes
+  virtual uint32_t Size() const = 0;         // of the bytes
 };
 
 // First arguments that tell the ways to open a file apart: without one, a file is opened for

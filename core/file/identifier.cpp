@@ -10,18 +10,19 @@
 struct the_identifier::Record {
   uint32_t references;  // changed atomically
   const void* data;
+  uint32_t size;
   char16_t name[1];
 };
 
 // Its own first reference is never dropped, so it is never freed.
-constinit the_identifier::Record the_identifier::empty_{1, nullptr, {}};
+constinit the_identifier::Record the_identifier::empty_{1, nullptr, 0, {}};
 
 the_identifier::the_identifier(const char16_t* name, const void* data, uint32_t size)
     : record_(&empty_) {
   const size_t name_bytes = name ? std::char_traits<char16_t>::length(name) * sizeof(*name) : 0;
   if (name_bytes || size) {
     if (void* block = malloc(sizeof(Record) + name_bytes + size)) {
-      record_ = new (block) Record{0, nullptr, {}};
+      record_ = new (block) Record{0, nullptr, size, {}};
       char* text = static_cast<char*>(block) + offsetof(Record, name);
       if (name_bytes) memcpy(text, name, name_bytes);
       char* end = text + name_bytes;
@@ -51,4 +52,8 @@ const char16_t* the_identifier::Name() const {
 
 const void* the_identifier::Data() const {
   return record_->data;
+}
+
+uint32_t the_identifier::Size() const {
+  return record_->size;
 }

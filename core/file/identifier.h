@@ -14,6 +14,7 @@ class the_identifier : public file_identifier {
   file_identifier* Clone() const override;  // null without memory
   const char16_t* Name() const override;
   const void* Data() const override;
+  uint32_t Size() const override;
 
  private:
   struct Record;

@@ -101,8 +101,9 @@ Common::Error LoadKernel::OpenOnPartition(const efi::Guid& partition, const std:
     std::unique_ptr<Fdisk::SimpleDisk> disk;
     const Common::Error error = OpenVolumeByGuid(partition, disk);
     if (!disk) return Common::Error(at(655), kVolumeNotOpened, error);
-    partition_root_ = FileSystemFactoryTable[0].OpenFileSystemRoot(disk);
-    if (!partition_root_) return Common::Error(at(650), kPartitionNotMounted);
+    Common::Error reason;
+    partition_root_ = FileSystemFactoryTable[0].OpenFileSystemRoot(disk, &reason);
+    if (!partition_root_) return Common::Error(at(650), kPartitionNotMounted, reason);
   }
   const char16_t* name = path.c_str();
   const std::unique_ptr<i_dir> folder(partition_root_->OpenParentDir(&name));

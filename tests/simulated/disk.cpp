@@ -27,6 +27,10 @@ Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
   if (operation == Fdisk::kWrite && write_protected) {
     return EfiStatus2FdiskError(efi::kWriteProtected);
   }
+  if (operation == Fdisk::kWrite && ++writes_ >= refused_write_ && refused_write_ &&
+      (writes_ == refused_write_ || refuse_all_after_)) {
+    return EfiStatus2FdiskError(efi::kDeviceError);
+  }
   uint64_t moved = block_count;
   if (failure != failures_.end()) moved = failure->second ? block_count / 2 : 0;
   const uint64_t offset = first_block * GetBlockSize();
@@ -62,7 +66,10 @@ namespace {
 
 ImageDisk::ImageDisk(const std::string& path, uint32_t block_size)
     : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {
-  if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file_ < 0) {
+    file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    write_protected = true;
+  }
   if (file_ < 0) RaiseSystemError(path);
   SetSize(block_size, uint64_t(lseek(file_, 0, SEEK_END)) / block_size - 1);
 }

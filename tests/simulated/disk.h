@@ -26,6 +26,12 @@ class Disk : public Fdisk::SimpleDisk {
   // the first half of its blocks by then.
   void Fail(size_t nth) { failures_[requests.size() + nth] = false; }
   void Tear(size_t nth) { failures_[requests.size() + nth] = true; }
+  // Of the writes alone, the nth from here on is refused, or that one and all after it: a power
+  // cut.
+  void RefuseWrite(size_t nth, bool and_all_after = false) {
+    refused_write_ = writes_ + nth;
+    refuse_all_after_ = and_all_after;
+  }
 
   Common::Error IoOp(uint32_t operation, uint64_t first_block, void* buffer, uint64_t block_count,
                      uint32_t extra = 0) override;
@@ -36,6 +42,9 @@ class Disk : public Fdisk::SimpleDisk {
 
  private:
   std::map<size_t, bool> failures_;
+  size_t writes_ = 0;
+  size_t refused_write_ = 0;
+  bool refuse_all_after_ = false;
 };
 
 class MemoryDisk : public Disk {
@@ -49,7 +58,8 @@ class MemoryDisk : public Disk {
   void Write(uint64_t offset, const void* from, size_t count) override;
 };
 
-// An image file of any size; throws when it can't be opened. Writes reach the file.
+// An image file of any size; throws when it can't be opened. Writes reach the file; one that nobody
+// may write is a protected disk.
 class ImageDisk : public Disk {
  public:
   explicit ImageDisk(const std::string& path, uint32_t block_size = 512);

@@ -120,15 +120,11 @@ class SmallDriver : public Style {
       if (Entries()[id - 1].type < kDirectory) Raise(Common::kOpenFailed);
       return id;
     }
-    FileSystemDriver::FileObject* Open(const std::u16string& name) override {
-      return OpenById(Find(name));
-    }
-    FileSystemDriver::FileObject* Open(FileSystemDriver::IteratorObject* entry) override {
+    FilePtr Open(const std::u16string& name) override { return OpenById(Find(name)); }
+    FilePtr Open(FileSystemDriver::IteratorObject* entry) override {
       return OpenById(static_cast<Iterator*>(entry)->Id());
     }
-    FileSystemDriver::FileObject* Open(const file_identifier& id) override {
-      return Open(id.Name());
-    }
+    FilePtr Open(const file_identifier& id) override { return Open(id.Name()); }
 
    private:
     [[noreturn]] static void Raise(const Common::Failure& failure) {
@@ -142,7 +138,7 @@ class SmallDriver : public Style {
       }
       Raise(Common::kFileNotFound);
     }
-    FileSystemDriver::FileObject* OpenById(uint64_t id) {
+    FilePtr OpenById(uint64_t id) {
       if (Entries()[id - 1].type >= kDirectory) Raise(Common::kOpenFailed);
       File*& file = driver_.open_files_[id];
       if (!file) file = new File(driver_, id);
@@ -191,11 +187,8 @@ class SmallDriver : public Style {
       if (offset + count > entry_.size) throw Common::Error(kSmallDriver.At(), Common::kDiskFull);
       uint64_t block, blocks;
       GetPhysLocation(offset, &block, &blocks);
-      FileSystemBufferHolder::BufferRef chunk = driver_.GetBuffer(block / 4 * 4, 4);
-      chunk.PrepareToWrite();
-      memcpy(chunk.Data() + block % 4 * driver_.BlockSize() + offset % driver_.BlockSize(), buffer,
-             count);
-      chunk.MarkDirty();
+      const uint64_t at = block * driver_.BlockSize() + offset % driver_.BlockSize();
+      driver_.WriteBytes(buffer, at, count, 4, 0, driver_.VolumeSize() * driver_.BlockSize());
       *done = count;
     }
     void Flush() override { ++driver_.file_flushes; }

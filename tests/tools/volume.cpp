@@ -94,9 +94,14 @@ void ReadAll(ri_file& file, const std::function<void(const void*, size_t)>& take
   // Touching small pages for the first time would take longer than reading the image.
   constexpr uint64_t kLargePage = 2 << 20;
   constexpr uint64_t kLargestPiece = 64 << 20;
-  const uint64_t size = (std::min(file.GetSize(), kLargestPiece) / kLargePage + 1) * kLargePage;
-  const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(kLargePage, size), free);
-  if (size > kLargePage) madvise(piece.get(), size, MADV_HUGEPAGE);
+  static std::unique_ptr<void, decltype(&free)> piece(nullptr, free);
+  static uint64_t size = 0;
+  const uint64_t wanted = (std::min(file.GetSize(), kLargestPiece) / kLargePage + 1) * kLargePage;
+  if (wanted > size) {
+    piece.reset(aligned_alloc(kLargePage, wanted));
+    size = wanted;
+    if (size > kLargePage) madvise(piece.get(), size, MADV_HUGEPAGE);
+  }
   for (;;) {
     uint32_t got = 0;
     file.Read(piece.get(), uint32_t(size), &got);
@@ -134,7 +139,8 @@ void PrintInfo(rio_dir& root) {
          ToUtf8(label).c_str(), (unsigned long long)total, (unsigned long long)free);
 }
 
-// A line for each entry for which there is one, sorted by path.
+// A line for each entry for which there is one, sorted by path. When the walk fails, those that it
+// has come to.
 void PrintEntries(rio_dir& root, std::string path,
                   const std::function<std::string(i_dir&, i_dir::iterator&)>& describe) {
   while (path.ends_with('/')) path.pop_back();
@@ -143,13 +149,19 @@ void PrintEntries(rio_dir& root, std::string path,
   const auto directory = Opened(root.OpenDir(path.empty() ? u"." : wide.c_str()), root);
 
   std::vector<std::pair<std::string, std::string>> lines;
-  Walk(*directory, path.empty() ? "" : path + "/",
-       [&](const std::string& name, i_dir& parent, i_dir::iterator& entry) {
-         const std::string text = describe(parent, entry);
-         if (!text.empty()) lines.emplace_back(name, text);
-       });
+  std::exception_ptr failure;
+  try {
+    Walk(*directory, path.empty() ? "" : path + "/",
+         [&](const std::string& name, i_dir& parent, i_dir::iterator& entry) {
+           const std::string text = describe(parent, entry);
+           if (!text.empty()) lines.emplace_back(name, text);
+         });
+  } catch (...) {
+    failure = std::current_exception();
+  }
   std::sort(lines.begin(), lines.end());
   for (const auto& [name, text] : lines) printf("%s%s\n", text.c_str(), name.c_str());
+  if (failure) std::rethrow_exception(failure);
 }
 
 std::string DescribeEntry(i_dir&, i_dir::iterator& entry) {

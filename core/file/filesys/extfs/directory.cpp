@@ -141,10 +141,12 @@ std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(std::string_view name,
 // Reads what ExtfsBaseIterator::GetIdentifier writes. The stored name can say more than the UTF-16
 // one; identifiers that weren't made here have only the latter.
 std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& id) {
-  if (const auto* data = static_cast<const char*>(id.Data())) {
-    little_uint32_t block;
+  const auto* data = static_cast<const char*>(id.Data());
+  little_uint32_t block;
+  if (id.Size() > sizeof(block)) {
     memcpy(&block, data, sizeof(block));
-    return FindEntry(data + sizeof(block), block);
+    const char* const name = data + sizeof(block);
+    return FindEntry({name, strnlen(name, id.Size() - sizeof(block))}, block);
   }
   std::string name;
   Common::Utf16ToUtf8(name, id.Name());
@@ -178,7 +180,17 @@ std::unique_ptr<FileSystemDriver::IteratorObject> ExtfsDirectory::GetIterator(
 }
 
 uint64_t ExtfsDirectory::FindSubdir(const std::u16string& name) {
-  const DirectoryEntry entry = GetEntry(name);
+  return SubdirectoryId(GetEntry(name));
+}
+
+// By the stored bytes, which needn't be UTF-8.
+uint64_t ExtfsDirectory::FindSubdir(FileSystemDriver::IteratorObject& entry) {
+  const auto found = FindEntry(*entry.GetIdentifier());
+  if (!found) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return SubdirectoryId(*found);
+}
+
+uint64_t ExtfsDirectory::SubdirectoryId(const DirectoryEntry& entry) {
   // Id 0 means the root, but inode 1 isn't a directory at all.
   Require(entry.inode_index != 0, kHere.At());
   const FileTypeCode type =
@@ -187,23 +199,23 @@ uint64_t ExtfsDirectory::FindSubdir(const std::u16string& name) {
   return entry.inode_index == kRootIndex ? 0 : entry.inode_index;
 }
 
-FileSystemDriver::FileObject* ExtfsDirectory::Open(const std::u16string& name) {
+FilePtr ExtfsDirectory::Open(const std::u16string& name) {
   return OpenEntry(GetEntry(name));
 }
 
-FileSystemDriver::FileObject* ExtfsDirectory::Open(FileSystemDriver::IteratorObject* entry) {
+FilePtr ExtfsDirectory::Open(FileSystemDriver::IteratorObject* entry) {
   auto* own = static_cast<ExtfsBaseIterator*>(entry);
   if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
   return Open(*own->GetIdentifier());
 }
 
-FileSystemDriver::FileObject* ExtfsDirectory::Open(const file_identifier& id) {
+FilePtr ExtfsDirectory::Open(const file_identifier& id) {
   const auto entry = FindEntry(id);
   if (!entry) throw Common::Error(kHere.At(), Common::kOpenFailed);
   return OpenEntry(*entry);
 }
 
-FileSystemDriver::FileObject* ExtfsDirectory::OpenEntry(const DirectoryEntry& entry) {
+FilePtr ExtfsDirectory::OpenEntry(const DirectoryEntry& entry) {
   if (entry.type != kPlainFile && entry.type != kUnknownType) {
     throw Common::Error(kHere.At(), Common::kOpenFailed);
   }

@@ -50,9 +50,10 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
       const std::u16string& name) override;
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
-  FileSystemDriver::FileObject* Open(const std::u16string& name) override;
-  FileSystemDriver::FileObject* Open(FileSystemDriver::IteratorObject* entry) override;
-  FileSystemDriver::FileObject* Open(const file_identifier& id) override;
+  uint64_t FindSubdir(FileSystemDriver::IteratorObject& entry) override;
+  FilePtr Open(const std::u16string& name) override;
+  FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
+  FilePtr Open(const file_identifier& id) override;
 
  private:
   // The block is looked through first.
@@ -61,7 +62,8 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   std::optional<DirectoryEntry> ScanEntries(std::string_view name, uint64_t first, uint64_t end);
   // Raises 0x40011 when there is none.
   DirectoryEntry GetEntry(const std::u16string& name);
-  FileSystemDriver::FileObject* OpenEntry(const DirectoryEntry& entry);
+  uint64_t SubdirectoryId(const DirectoryEntry& entry);
+  FilePtr OpenEntry(const DirectoryEntry& entry);
 
   ExtfsDriver& driver_;
   const InodeRef inode_;

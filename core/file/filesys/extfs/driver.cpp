@@ -47,8 +47,9 @@ void ExtfsDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
   buffer[label.copy(buffer, units - 1)] = 0;
 }
 
+// Nothing writes yet.
 void ExtfsDriver::PrepareToWrite() {
-  if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
+  throw Common::Error(kHere.At(), Common::kReadOnly);
 }
 
 void ExtfsDriver::CheckBlocks(uint64_t block, uint64_t count) const {
@@ -101,7 +102,7 @@ InodeLocationProcessor& ExtfsDriver::GetLocationProcessor(uint32_t inode_flags) 
   return extent_trees_;
 }
 
-ExtfsFile* ExtfsDriver::GetFileObject(const InodeRef& inode) {
+boost::intrusive_ptr<ExtfsFile> ExtfsDriver::GetFileObject(const InodeRef& inode) {
   ExtfsFile*& file = open_files_[inode->Index()];
   if (!file) file = new ExtfsFile(*this, inode);
   return file;

@@ -28,7 +28,6 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) override;
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   bool CanBackup() override { return true; }
-  uint32_t GetBufferPadding() override { return HasMetadataChecksums() ? 1 : 0; }
   void PrepareToWrite() override;
 
   // --- For the driver's own parts
@@ -59,7 +58,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   InodeLocationProcessor& GetLocationProcessor(uint32_t inode_flags);
 
   // The file that is open for the inode, or a new one.
-  ExtfsFile* GetFileObject(const InodeRef& inode);
+  boost::intrusive_ptr<ExtfsFile> GetFileObject(const InodeRef& inode);
   void ForgetFileObject(uint32_t inode_index) { open_files_.erase(inode_index); }
 
  private:
@@ -94,13 +93,12 @@ class ExtfsDriver : public FileSystemDriverPosix {
   std::map<uint32_t, ExtfsFile*> open_files_;  // by inode index
 };
 
-// The checksum of a cached block is verified once. The note stands behind the block's data and goes
-// with it.
+// The checksum of a cached block is verified once.
 inline bool IsBufferVerified(const FileSystemBufferHolder::BufferRef& buffer) {
-  return buffer.Data()[buffer.Size()];
+  return buffer.Notes()[0];
 }
 inline void MarkBufferVerified(const FileSystemBufferHolder::BufferRef& buffer) {
-  buffer.Data()[buffer.Size()] = 1;
+  buffer.Notes()[0] = 1;
 }
 
 }  // namespace extfs

@@ -15,7 +15,6 @@ constexpr uint32_t kSupported = kFileTypes | kNeedsRecovery | kMetaGroups | kExt
 constexpr uint32_t kWritable = kSparseSuperBlocks | kLargeFiles | kHugeFiles | kGroupChecksums |
                                kManyLinks | kExtraInodeSize | kQuota | kMetadataChecksums |
                                kProjects | kOrphans;
-static_assert(kSupported == 0x23D6 && kWritable == 0x1257B);
 
 constexpr uint32_t kReservedInodes = 10;  // on volumes that don't tell
 constexpr uint32_t kJournalTypes = 0x30;  // the resize engine's bits for ext3 and ext4
@@ -50,7 +49,7 @@ void ExtfsDriver::ReadSuperBlock() {
 }
 
 void ExtfsDriver::VerifySuperBlock() {
-  Require(super_.magic == kSuperBlockMagic, kHere.At());
+  if (super_.magic != kSuperBlockMagic) throw NotThisFileSystem(kHere.At());
   if (!HasMetadataChecksums()) return;
   Require(!(super_.read_only & kGroupChecksums), kHere.At());
   if (super_.checksum_type != kCrc32cChecksums) {

@@ -126,17 +126,13 @@ std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& 
   }
 }
 
-std::vector<ClusterRun> FATDriver::FATHandler::ReadChain(uint32_t first_cluster) {
-  std::vector<ClusterRun> runs;
-  uint64_t clusters = 0;
-  // The start of an earlier run. It moves on after ever more runs, so any circle comes back to it.
-  uint32_t mark = 0;
-  for (ClusterRun run{.next = first_cluster}; NextRun(run); runs.push_back(run)) {
-    clusters += run.Length();
-    if (run.start == mark || clusters > layout_.cluster_count) {
-      throw Common::Error(kHere.At(), Common::kFileCorrupted);
-    }
-    if (std::has_single_bit(runs.size() + 1)) mark = run.start;
+bool ClusterChain::Next() {
+  if (!table_.NextRun(run_)) return false;
+  clusters_ += run_.Length();
+  if (run_.start == mark_ || clusters_ > table_.Layout().cluster_count) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
-  return runs;
+  // The mark moves on after ever more runs, so any circle comes back to it.
+  if (std::has_single_bit(++runs_)) mark_ = run_.start;
+  return true;
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "core/file/filesys/fat/driver.h"
 
 // Clusters of a chain that lie together on the disk.
@@ -11,6 +9,24 @@ struct ClusterRun {
   uint32_t next = 0;  // where the chain goes on; it ends unless this is a cluster of the volume
 
   uint32_t Length() const { return end - start; }
+};
+
+// Follows a chain from its first cluster on, run by run.
+class ClusterChain {
+ public:
+  ClusterChain(FATDriver::FATHandler& table, uint32_t first_cluster)
+      : table_(table), run_{.next = first_cluster} {}
+
+  // False at the end. Raises "The file is corrupted." when the chain runs in a circle.
+  bool Next();
+  const ClusterRun& Run() const { return run_; }
+
+ private:
+  FATDriver::FATHandler& table_;
+  ClusterRun run_;
+  uint64_t runs_ = 0;
+  uint64_t clusters_ = 0;
+  uint32_t mark_ = 0;  // the start of an earlier run
 };
 
 // The volume's file allocation table: for each cluster the one that follows it in its file.
@@ -26,8 +42,7 @@ class FATDriver::FATHandler {
   virtual bool NextRun(ClusterRun& run) = 0;
   virtual uint32_t CountFree() = 0;
 
-  // A whole chain. Raises "The file is corrupted." when it runs in a circle.
-  std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
+  const fat::VolumeLayout& Layout() const { return layout_; }
 
  protected:
   FATDriver& driver_;

@@ -33,24 +33,26 @@ bool IsSubdirectory(FATDriver& driver, uint32_t first_cluster) {
 }  // namespace
 
 FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
-    : DirectoryObject(driver, first_cluster), driver_(driver) {
+    : DirectoryObject(driver, first_cluster),
+      driver_(driver),
+      chain_(driver.Table(), first_cluster ? first_cluster : driver.Layout().root_cluster) {
   const fat::VolumeLayout& layout = driver.Layout();
   if (first_cluster == 0 && layout.root_cluster == 0) {
     buffers_.push_back(
         driver.GetBuffer(layout.first_data_sector - layout.root_sectors, layout.root_sectors));
-  } else {
-    // Before the rest is read, since what isn't a directory can be as long as the volume.
-    if (first_cluster && !IsSubdirectory(driver, first_cluster)) {
-      throw Common::Error(kHere.At(), Common::kFileCorrupted);
-    }
-    const uint32_t start = first_cluster ? first_cluster : layout.root_cluster;
-    for (const ClusterRun& run : driver.Table().ReadChain(start)) {
-      for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
-        buffers_.push_back(driver.GetCluster(cluster));
-      }
-    }
+  } else if ((first_cluster && !IsSubdirectory(driver, first_cluster)) || !ReadNextCluster()) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
   per_buffer_ = buffers_[0].Size() / sizeof(fat::ShortEntry);
+}
+
+bool FATDriver::FATDirectory::ReadNextCluster() const {
+  if (next_cluster_ == chain_.Run().end) {
+    if (!chain_.Next()) return false;
+    next_cluster_ = chain_.Run().start;
+  }
+  buffers_.push_back(driver_.GetCluster(next_cluster_++));
+  return true;
 }
 
 uint64_t FATDriver::FATDirectory::BytePosition(size_t place) const {
@@ -59,7 +61,10 @@ uint64_t FATDriver::FATDirectory::BytePosition(size_t place) const {
 }
 
 bool FATDriver::FATDirectory::HasEntry(size_t place) const {
-  return place / per_buffer_ < buffers_.size() && EntryAt(place).name[0] != fat::ShortEntry::kEnd;
+  while (place / per_buffer_ >= buffers_.size()) {
+    if (!ReadNextCluster()) return false;
+  }
+  return EntryAt(place).name[0] != fat::ShortEntry::kEnd;
 }
 
 // Neither what is deleted or a label nor the entries that every subdirectory begins with.
@@ -90,7 +95,7 @@ uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& nam
   const uint8_t checksum = fat::Checksum(EntryAt(place).name);
   name.clear();
   for (uint32_t part = 1; part <= fat::LongNameEntry::kMostParts && part <= place; ++part) {
-    const auto& entry = EntryAt<const fat::LongNameEntry>(place - part);
+    const auto& entry = EntryAt<fat::LongNameEntry>(place - part);
     if (entry.attributes != fat::kLongNameAttributes || entry.cluster != 0 ||
         entry.checksum != checksum || (entry.part & ~entry.kLastPart) != part) {
       return 0;
@@ -134,10 +139,9 @@ size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
 }
 
 size_t FATDriver::FATDirectory::FindEntry(const file_identifier& id) const {
-  const void* const data = id.Data();
-  if (!data) throw Common::Error(kHere.At(), Common::kOpenFailed);
   fat::ShortName name;
-  memcpy(name.data(), data, name.size());
+  if (id.Size() != name.size()) return FindEntry(id.Name());  // another driver's
+  memcpy(name.data(), id.Data(), name.size());
   const size_t place = FindShortName(name);
   if (place == kNone) throw FileNotFound(kHere.At());
   return place;
@@ -170,26 +174,26 @@ std::unique_ptr<FileSystemDriver::IteratorObject> FATDriver::FATDirectory::GetIt
   return std::make_unique<FATIterator>(*this, FindEntry(id));
 }
 
-FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(const std::u16string& name) {
+FilePtr FATDriver::FATDirectory::Open(const std::u16string& name) {
   return OpenFileAt(FindEntry(name));
 }
 
-FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(IteratorObject* entry) {
+FilePtr FATDriver::FATDirectory::Open(IteratorObject* entry) {
   const auto& cursor = static_cast<FATIterator&>(*entry);
   if (&cursor.Directory() != this) throw Common::Error(kHere.At(), Common::kOpenFailed);
   return OpenFileAt(cursor.Place());
 }
 
-FileSystemDriver::FileObject* FATDriver::FATDirectory::Open(const file_identifier& id) {
+FilePtr FATDriver::FATDirectory::Open(const file_identifier& id) {
   return OpenFileAt(FindEntry(id));
 }
 
-FileSystemDriver::FileObject* FATDriver::FATDirectory::OpenFileAt(size_t place) {
+FilePtr FATDriver::FATDirectory::OpenFileAt(size_t place) {
   const auto known = open_files_.find(place);
   if (known != open_files_.end()) return known->second;
-  auto file = std::make_unique<FATFile>(*this, place);
-  open_files_.emplace(place, file.get());
-  return file.release();
+  FilePtr file(new FATFile(*this, place));
+  open_files_.emplace(place, static_cast<FATFile*>(file.get()));
+  return file;
 }
 
 void FATDriver::FATDirectory::Forget(const FATFile& file) {

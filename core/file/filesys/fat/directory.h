@@ -3,10 +3,10 @@
 #include <map>
 #include <vector>
 
-#include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/fat/allocation_table.h"
 
-// An open directory, all of which stays in the cache. An entry is known by its place, from 0 on;
-// the places of long names count too.
+// An open directory. What has been read of it stays in the cache, and no more is read than somebody
+// searches. An entry is known by its place, from 0 on; the places of long names count too.
 class FATDriver::FATDirectory : public DirectoryObject {
  public:
   FATDirectory(FATDriver& driver, uint32_t first_cluster);  // 0: the root
@@ -15,18 +15,16 @@ class FATDriver::FATDirectory : public DirectoryObject {
   std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) override;
   std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
-  FileObject* Open(const std::u16string& name) override;
-  FileObject* Open(IteratorObject* entry) override;
-  FileObject* Open(const file_identifier& id) override;
+  FilePtr Open(const std::u16string& name) override;
+  FilePtr Open(IteratorObject* entry) override;
+  FilePtr Open(const file_identifier& id) override;
 
   // For files and cursors
 
   static constexpr size_t kNone = SIZE_MAX;
 
   FATDriver& Driver() const { return driver_; }
-  const fat::ShortEntry& EntryAt(size_t place) const {
-    return EntryAt<const fat::ShortEntry>(place);
-  }
+  const fat::ShortEntry& EntryAt(size_t place) const { return EntryAt<fat::ShortEntry>(place); }
   uint64_t BytePosition(size_t place) const;  // on the volume
   // The first entry from this place on that callers see, or kNone.
   size_t FindVisible(size_t place) const;
@@ -40,20 +38,24 @@ class FATDriver::FATDirectory : public DirectoryObject {
 
  private:
   template <class Entry>
-  Entry& EntryAt(size_t place) const {
+  const Entry& EntryAt(size_t place) const {
     return buffers_[place / per_buffer_].At<Entry>(place % per_buffer_ * sizeof(Entry));
   }
-  // Not at the end of the list, which may come before the end of the space for it.
+  // Not at the end of the list, which may come before the end of the space for it. Reads on to the
+  // place.
   bool HasEntry(size_t place) const;
+  bool ReadNextCluster() const;  // false at the end
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
   size_t FindLongName(std::u16string name) const;
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
   size_t FindEntry(const file_identifier& id) const;
-  FileObject* OpenFileAt(size_t place);
+  FilePtr OpenFileAt(size_t place);
 
   FATDriver& driver_;
-  std::vector<BufferRef> buffers_;  // one for each cluster
+  mutable std::vector<BufferRef> buffers_;  // one for each cluster read
+  mutable ClusterChain chain_;
+  mutable uint32_t next_cluster_ = 0;  // within the chain's run
   size_t per_buffer_;
   std::map<size_t, FATFile*> open_files_;
 };

@@ -23,7 +23,7 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
     : FileSystemDriverWindows(disk, partition_start, volume_size, cache_key),
       filter_(filter),
       filter_size_(filter_size) {
-  if (BlockSize() < 512) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  if (BlockSize() < 512) throw NotThisFileSystem(kHere.At());
   BufferRef own_copy;
   if (!first_block) {
     own_copy = GetBuffer(0, 1);
@@ -36,6 +36,11 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
+}
+
+// Nothing writes yet.
+void FATDriver::PrepareToWrite() {
+  throw Common::Error(kHere.At(), Common::kReadOnly);
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenDirById(uint64_t id) {
@@ -82,10 +87,10 @@ void FATDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
 }
 
 int FATDriver::CompareNames(const file_identifier& a, const file_identifier& b) {
-  const void* const a_name = a.Data();
-  const void* const b_name = b.Data();
-  if (!a_name || !b_name) return (a_name != nullptr) - (b_name != nullptr);
-  const int order = memcmp(a_name, b_name, sizeof(fat::ShortName));
+  const bool a_is_own = a.Size() == sizeof(fat::ShortName);
+  const bool b_is_own = b.Size() == sizeof(fat::ShortName);
+  if (!a_is_own || !b_is_own) return a_is_own - b_is_own;
+  const int order = memcmp(a.Data(), b.Data(), sizeof(fat::ShortName));
   return (order > 0) - (order < 0);
 }
 

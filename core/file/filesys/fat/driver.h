@@ -29,6 +29,7 @@ class FATDriver : public FileSystemDriverWindows {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
   void NormalizeName(std::u16string& name) override;
+  void PrepareToWrite() override;
 
   // For the volume's files and directories
 

@@ -36,10 +36,9 @@ uint64_t FATDriver::FATIterator::SizeOnDisk() {
   const uint64_t cluster_size = directory_->Driver().ClusterSize();
   if (FileType() != kDirectory) return (Size() + cluster_size - 1) / cluster_size * cluster_size;
   uint64_t clusters = 0;
-  const uint32_t first = directory_->Driver().Layout().FirstCluster(Entry());
-  for (const ClusterRun& run : directory_->Driver().Table().ReadChain(first)) {
-    clusters += run.Length();
-  }
+  ClusterChain chain(directory_->Driver().Table(),
+                     directory_->Driver().Layout().FirstCluster(Entry()));
+  while (chain.Next()) clusters += chain.Run().Length();
   return clusters * cluster_size;
 }
 

@@ -3,15 +3,17 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/framework/driver.h"
 
 namespace fat {
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/layout"};
 
+// FAT has no mark of its own, and NTFS begins with the same byte, so whatever is wrong here may
+// mean another file system.
 void Require(bool condition, uint32_t line = __builtin_LINE()) {
-  if (!condition) throw Common::Error(kHere.Stored(line, "FATDriver"), Common::kFileCorrupted);
+  if (!condition) throw NotThisFileSystem(kHere.At("FATDriver", line));
 }
 
 // There is no other mark of the type.

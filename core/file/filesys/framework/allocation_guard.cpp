@@ -17,7 +17,7 @@ void AllocationGuard::NewHandlerImpl() {
   throw not_enough_memory;
 }
 
-Common::Error CaughtError() {
+Common::Error CaughtVolumeError() {
   try {
     throw;
   } catch (const Common::Error& error) {

@@ -24,4 +24,4 @@ class AllocationGuard {
 // For a catch-all: the exception being handled, as an error. A standard exception means that a
 // damaged volume got past a driver's checks, a count too large for a container for instance, and
 // becomes "The file is corrupted.".
-Common::Error CaughtError();
+Common::Error CaughtVolumeError();

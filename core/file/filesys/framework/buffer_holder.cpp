@@ -6,11 +6,10 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/allocation_guard.h"
-#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/buffer_holder"};
 
 constexpr uint64_t kCacheSize = 16 << 20;
 constexpr uint64_t kSpareBytes = 16;
@@ -20,17 +19,18 @@ constexpr uint64_t kSpareBytes = 16;
 // Knows how much memory the buffers of its holders take, and which of them nobody uses.
 class FileSystemBufferHolder::FileSystemCache {
  public:
+  bool IsOverfull() const { return total_ > kCacheSize; }
+
   void Add(const Buffer& buffer) {
     const Common::ScopedLock lock(mutex_);
-    const bool was_full = total_ > kCacheSize;
     total_ += buffer.allocated;
-    Evict(!was_full);
+    Evict();
   }
 
   // The last reference has gone, and the buffer may go with it.
   void Release(Buffer& buffer) {
     buffer.MoveToFront(unused_);
-    Evict(buffer.dirty);
+    Evict();
   }
 
   void Free(Buffer& buffer) {
@@ -38,27 +38,17 @@ class FileSystemBufferHolder::FileSystemCache {
     buffer.owner->buffers_.erase(buffer.first_block);
   }
 
- private:
-  // Drops the oldest until the rest fits. A changed buffer is kept as long as it can't be written,
-  // since it holds the only copy; `write` tells whether to try, which a broken disk makes slow.
-  void Evict(bool write) {
-    const FileSystemBufferHolder* failed = nullptr;
-    for (auto next = unused_.end(); total_ > kCacheSize && next != unused_.begin();) {
+  // Drops the oldest until the rest fits. A changed buffer holds the only copy, so it stays.
+  void Evict() {
+    for (auto next = unused_.end(); IsOverfull() && next != unused_.begin();) {
       Buffer& buffer = *--next;
-      FileSystemBufferHolder& owner = *buffer.owner;
-      if (owner.write_back_running_) continue;
-      if (buffer.dirty && write && &owner != failed) {
-        // Writing can free other buffers, but not one that is referenced.
-        ++buffer.references;
-        if (!owner.TryFlushBuffers()) failed = &owner;
-        --buffer.references;
-      }
-      if (buffer.dirty) continue;
+      if (buffer.dirty || buffer.owner->write_back_running_) continue;
       ++next;
       Free(buffer);
     }
   }
 
+ private:
   LRUList<Buffer>::Head unused_;
   uint64_t total_ = 0;
   Mutex mutex_;
@@ -108,14 +98,25 @@ FileSystemBufferHolder::BufferRef FileSystemBufferHolder::InsertBuffer(BufferPtr
                                                                        uint64_t block,
                                                                        uint32_t block_count) {
   const Common::ScopedLock lock(mutex_);
+  CheckFree(block, block_count);
   buffer->owner = this;
   buffer->first_block = block;
   buffer->block_count = block_count;
-  const auto [place, added] = buffers_.emplace(block, std::move(buffer));
-  if (!added) throw Common::Error(kHere.At(), Common::kFileCorrupted);
-  BufferRef reference(*place->second);
-  cache_->Add(*place->second);
+  Buffer& added = *buffers_.emplace(block, std::move(buffer)).first->second;
+  BufferRef reference(added);
+  cache_->Add(added);
   return reference;
+}
+
+// Raises unless no cached run holds one of the blocks.
+void FileSystemBufferHolder::CheckFree(uint64_t block, uint32_t block_count) const {
+  const auto next = buffers_.lower_bound(block);
+  bool free = next == buffers_.end() || next->first - block >= block_count;
+  if (next != buffers_.begin()) {
+    const Buffer& before = *std::prev(next)->second;
+    free = free && block - before.first_block >= before.block_count;
+  }
+  if (!free) throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
 void FileSystemBufferHolder::DiscardBuffer(uint64_t block) {
@@ -140,29 +141,37 @@ void FileSystemBufferHolder::FlushBuffers() {
     throw;
   }
   write_back_running_ = false;
+  write_worthwhile_ = true;
 }
 
-bool FileSystemBufferHolder::TryFlushBuffers() {
+void FileSystemBufferHolder::TrimCache() noexcept {
+  if (!cache_->IsOverfull() || !write_worthwhile_) return;
   try {
     FlushBuffers();
-    return true;
   } catch (...) {
-    return false;
+    // A broken disk would take its time after each operation.
+    write_worthwhile_ = false;
   }
+  cache_->Evict();
 }
 
 void FileSystemBufferHolder::MoveBuffer(BufferRef& buffer, uint64_t new_block) {
   const Common::ScopedLock lock(mutex_);
   const uint64_t old_block = buffer.FirstBlock();
   if (new_block != old_block) {
-    // What an unused run holds is about to be overwritten.
-    DiscardBuffer(new_block);
-    if (buffers_.count(new_block)) throw Common::Error(kHere.At(), Common::kFileCorrupted);
     auto node = buffers_.extract(old_block);
+    try {
+      // What unused runs hold there is about to be overwritten.
+      DiscardBuffer(new_block);
+      CheckFree(new_block, buffer.BlockCount());
+    } catch (...) {
+      buffers_.insert(std::move(node));
+      throw;
+    }
     node.key() = node.mapped()->first_block = new_block;
     buffers_.insert(std::move(node));
   }
-  buffer.MarkDirty();
+  buffer.Change();
 }
 
 void FileSystemBufferHolder::BufferRef::CheckRange(uint64_t offset, uint64_t size) const {

@@ -13,8 +13,11 @@
 // (referenced runs may exceed that), and the ones unused for longest go first.
 //
 // A holder is one owner's view of the cache: a mounted driver has one for its volume. A run is
-// known by its first block alone, so always ask for the same block with the same count, and never
-// let two runs overlap: they would be two truths about one piece of the disk.
+// known by its first block, so always ask for the same block with the same count. Two runs never
+// overlap: they would be two truths about one piece of the disk.
+//
+// What an operation changes stays in memory until it ends, however much that is: half an operation
+// must not reach the disk because the cache is full.
 class FileSystemBufferHolder {
  public:
   class FileSystemCache;
@@ -40,7 +43,8 @@ class FileSystemBufferHolder {
   // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
   // caller owns the buffer until it enters it. Raises 0x40006 for what can't be allocated.
   static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
-  // No run may start at the block yet; `block_count` blocks must fit into the buffer.
+  // `block_count` blocks must fit into the buffer. Raises "The file is corrupted." when one of them
+  // is cached already.
   BufferRef InsertBuffer(BufferPtr buffer, uint64_t block, uint32_t block_count);
 
   // Forgets a run without writing it, unless somebody holds a reference.
@@ -48,26 +52,29 @@ class FileSystemBufferHolder {
   void DiscardAllBuffers();  // referenced ones too
   // Writes what has changed. Does nothing while a write-back of this holder already runs.
   void FlushBuffers();
-  // The run's data now belong at another place, where no run may start yet; the next write-back
+  // The run's data now belong at another place, where nobody may hold a run; the next write-back
   // brings them there.
   void MoveBuffer(BufferRef& buffer, uint64_t new_block);
 
   // Writes every changed buffer. One that can't be written stays changed and the others are still
   // tried; then 0x40003 is raised with the first disk error as its cause.
   virtual void WriteBack() = 0;
-  // Called before the first byte of a buffer changes; raises 0x4000C when nothing may.
-  virtual void PrepareToWriteBuffer(Buffer& buffer) = 0;
 
  protected:
+  // After an operation: writes what has changed if the cache is over its size. What can't be
+  // written stays, and the next flush tells.
+  void TrimCache() noexcept;
+
   std::map<uint64_t, BufferPtr> buffers_;  // by first block
 
  private:
   friend FileSystemCache;
-  bool TryFlushBuffers();
+  void CheckFree(uint64_t block, uint32_t block_count) const;
 
   const boost::shared_ptr<FileSystemCache> cache_;
   const uint32_t block_size_;
   bool write_back_running_ = false;
+  bool write_worthwhile_ = true;  // the last try succeeded
   Mutex mutex_;
 };
 
@@ -84,8 +91,6 @@ struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
 };
 
 // A counted reference to a cached run; may be empty. The data stay in place while one exists.
-//
-// To change data: PrepareToWrite, change, MarkDirty, in this order.
 class FileSystemBufferHolder::BufferRef {
  public:
   BufferRef() = default;
@@ -103,25 +108,49 @@ class FileSystemBufferHolder::BufferRef {
   ~BufferRef() { Release(); }
 
   explicit operator bool() const { return buffer_; }
-  uint8_t* Data() const { return buffer_->data; }
+  const uint8_t* Data() const { return buffer_->data; }
   uint64_t FirstBlock() const { return buffer_->first_block; }
   uint32_t BlockCount() const { return buffer_->block_count; }
   uint64_t Size() const { return uint64_t(buffer_->block_count) * buffer_->owner->BlockSize(); }
 
   // The structure that lies `offset` bytes into the data. Raises "The file is corrupted." unless
-  // it lies there whole.
+  // it lies there whole. A temporary reference gives a copy, since the run may go with it.
   template <class T>
-  T& At(uint64_t offset) const {
-    static_assert(alignof(T) == 1, "what lies on a disk is made of bytes and boost::endian types");
-    CheckRange(offset, sizeof(T));
-    return *reinterpret_cast<T*>(Data() + offset);
+  const T& At(uint64_t offset) const& {
+    return *Find<T>(offset);
+  }
+  template <class T>
+  T At(uint64_t offset) const&& {
+    return *Find<T>(offset);
   }
   void CheckRange(uint64_t offset, uint64_t size) const;
 
-  void PrepareToWrite() { buffer_->owner->PrepareToWriteBuffer(*buffer_); }
-  void MarkDirty() { buffer_->dirty = true; }
+  // For a change that follows at once: the next write-back takes the run along. Take it anew after
+  // a flush.
+  uint8_t* Change() {
+    buffer_->dirty = true;
+    return buffer_->data;
+  }
+  template <class T>
+  T& Change(uint64_t offset) {
+    T& found = *Find<T>(offset);
+    buffer_->dirty = true;
+    return found;
+  }
+
+  // 16 bytes for the owner's notes on the run, such as a checksum that was verified. They are 0
+  // when the run is loaded, and go with it.
+  uint8_t* Notes() const { return buffer_->data + Size(); }
+
   void Release();
 
  private:
+  template <class T>
+  T* Find(uint64_t offset) const {
+    static_assert(alignof(T) == 1, "what lies on a disk is made of bytes and boost::endian types");
+    CheckRange(offset, sizeof(T));
+    return reinterpret_cast<T*>(buffer_->data + offset);
+  }
+
   Buffer* buffer_ = nullptr;
 };

@@ -11,6 +11,10 @@
 // reference on the driver: each operation looks the path up anew. So a handle for a missing
 // directory is made without complaint, and its first use reports it. Unlike a stream, a handle
 // works on after a failure; each operation replaces the pending error.
+//
+// A directory that was entered through a cursor is held itself, since its name may not lead to it:
+// it can hold bytes that no text keeps, or stand there twice in two spellings. Paths that go on
+// from there begin at that directory.
 
 // The lines that a style's errors carry.
 struct DirectoryHandleLines {
@@ -61,6 +65,8 @@ class DirectoryHandle : public Base, public nocache_dir {
 
   using Base::OpenDir;
   rio_dir* OpenDir(i_dir::iterator* entry) override {
+    auto* own = dynamic_cast<FileSystemDriver::IteratorReference*>(entry);
+    if (own && &own->Driver() == driver_.get() && !own->IsAtEnd()) return EnterDirectory(*own);
     if (entry && !entry->HasError()) return OpenDir(entry->FileName());
     this->lastError = Common::Error(here_.Stored(lines_.open_dir_cursor), Common::kOpenFailed);
     return nullptr;
@@ -91,7 +97,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     }
     return MakeCursor([&] {
       const Place self = GetPlace(this->GetPath());
-      return driver_->LookupDirectory(self.directory)->GetIterator(self.name);
+      return FindDirectory(self.directory)->GetIterator(self.name);
     });
   }
 
@@ -134,6 +140,7 @@ class DirectoryHandle : public Base, public nocache_dir {
   // The entry that a path names, read against this directory, or nothing for an invalid path.
   virtual std::optional<Place> Locate(const char16_t* path) const = 0;
   virtual std::u16string OwnDriverPath() const = 0;
+  virtual DirectoryHandle* NewHandle(const std::u16string& driver_path) const = 0;
   virtual bool IsValidName(const char16_t* name) const = 0;
   virtual bool IsRoot() const = 0;
   virtual const char16_t* RootName() const = 0;
@@ -143,9 +150,38 @@ class DirectoryHandle : public Base, public nocache_dir {
     return nullptr;
   }
 
+  // A handle for a directory named by its path from this one.
+  rio_dir* Inherit(DirectoryHandle* handle) const {
+    if (entered_ && IsAtOrBelow(handle->OwnDriverPath(), entered_path_)) {
+      handle->entered_path_ = entered_path_;
+      handle->entered_ = entered_;
+    }
+    return handle;
+  }
+
   const FileSystemDriverRef driver_;
 
  private:
+  static bool IsAtOrBelow(const std::u16string& path, const std::u16string& directory) {
+    return path.starts_with(directory) &&
+           (path.size() == directory.size() || path[directory.size()] == u'/');
+  }
+
+  DirectoryHandle* EnterDirectory(FileSystemDriver::IteratorReference& entry) {
+    DirectoryHandle* handle = nullptr;
+    Run([&] {
+      std::u16string path = OwnDriverPath();
+      if (path.size() > 1) path += u'/';
+      path += entry.GetObject()->FileName();
+      const boost::intrusive_ptr<FileSystemDriver::DirectoryObject> directory(
+          driver_->OpenCachedDirectory(Self()->FindSubdir(*entry.GetObject())));
+      handle = NewHandle(path);
+      handle->entered_path_ = std::move(path);
+      handle->entered_ = directory;
+    });
+    return handle;
+  }
+
   [[noreturn]] void Raise(const Common::Failure& failure, uint32_t line, const char* function) {
     throw Common::Error(here_.Stored(line, function), failure);
   }
@@ -155,7 +191,12 @@ class DirectoryHandle : public Base, public nocache_dir {
     this->lastError = driver_->Run(operation);
   }
 
-  FileSystemDriver::DirectoryObject* Self() { return driver_->LookupDirectory(OwnDriverPath()); }
+  FileSystemDriver::DirectoryObject* FindDirectory(const std::u16string& path) {
+    if (!entered_ || !IsAtOrBelow(path, entered_path_)) return driver_->LookupDirectory(path);
+    return driver_->LookupDirectory(*entered_,
+                                    path.substr(std::min(path.size(), entered_path_.size() + 1)));
+  }
+  FileSystemDriver::DirectoryObject* Self() { return FindDirectory(OwnDriverPath()); }
 
   Place GetPlace(const char16_t* path) {
     const std::optional<Place> place = Locate(path);
@@ -164,11 +205,11 @@ class DirectoryHandle : public Base, public nocache_dir {
   }
 
   // The three ways to name a file.
-  FileSystemDriver::FileObject* Find(const char16_t* path) {
+  FilePtr Find(const char16_t* path) {
     const Place place = GetPlace(path);
-    return driver_->LookupDirectory(place.directory)->Open(place.name);
+    return FindDirectory(place.directory)->Open(place.name);
   }
-  FileSystemDriver::FileObject* Find(i_dir::iterator* entry) {
+  FilePtr Find(i_dir::iterator* entry) {
     if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, "Open");
     // The driver takes the cursor's object for its own, so a stranger's must not get there.
     auto* own = dynamic_cast<FileSystemDriver::IteratorReference*>(entry);
@@ -177,7 +218,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     }
     return Self()->Open(own->GetObject());
   }
-  FileSystemDriver::FileObject* Find(const file_identifier* id) {
+  FilePtr Find(const file_identifier* id) {
     if (!id) Raise(Common::kOpenFailed, lines_.open_identifier, "Open");
     return Self()->Open(*id);
   }
@@ -198,4 +239,7 @@ class DirectoryHandle : public Base, public nocache_dir {
 
   const Common::SourceFile& here_;
   const DirectoryHandleLines& lines_;
+  // The directory above this one, or itself, that was entered through a cursor, and its path.
+  boost::intrusive_ptr<FileSystemDriver::DirectoryObject> entered_;
+  std::u16string entered_path_;
 };

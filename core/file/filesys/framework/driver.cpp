@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/driver"};
 constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
 
 constexpr size_t kMostKnownPaths = 256;
@@ -29,9 +29,25 @@ FileSystemDriver::~FileSystemDriver() {
   ClearDirectoryCache();
 }
 
+void FileSystemDriver::BeginChange() {
+  if (change_begun_) return;
+  PrepareToWrite();
+  TestWriting();
+  change_begun_ = true;
+}
+
 void FileSystemDriver::Flush() {
-  for (FileObject& file : written_files_) file.Flush();
-  FlushBuffers();
+  FirstFailure failure;
+  failure.Add(std::exchange(kept_failure_, Common::NoError));
+  for (FileObject& file : written_files_) failure.Try([&] { file.Flush(); });
+  failure.Try([&] { FlushMetadata(); });
+  failure.Try([&] { FlushBuffers(); });
+  failure.Try([&] { FlushDisk(); });
+  failure.Raise();
+}
+
+void FileSystemDriver::KeepFailure(const Common::Error& error) {
+  if (kept_failure_.Code() == 0) kept_failure_ = error;
 }
 
 void FileSystemDriver::IOCTL(ioctl_request* request) {
@@ -42,7 +58,7 @@ void FileSystemDriver::IOCTL(ioctl_request* request) {
     const std::string_view type = FSType();
     *std::copy_n(type.begin(), std::min(type.size(), std::size(name) - 1), name) = 0;
   } else {
-    throw Common::Error(kHere.Stored(917), Common::kNotSupported);
+    throw Common::Error(kFileSystemSource.Stored(917), Common::kNotSupported);
   }
 }
 
@@ -55,8 +71,7 @@ FileSystemDriver::DirectoryObject* FileSystemDriver::OpenCachedDirectory(uint64_
 }
 
 FileSystemDriver::DirectoryObject* FileSystemDriver::LookupDirectory(const std::u16string& path) {
-  std::u16string rest = path.substr(std::min<size_t>(path.size(), 1));
-  NormalizeName(rest);
+  const std::u16string rest = path.substr(std::min<size_t>(path.size(), 1));
 
   // From the longest part of the path whose directory is known.
   uint64_t id = 0;
@@ -77,11 +92,23 @@ FileSystemDriver::DirectoryObject* FileSystemDriver::LookupDirectory(const std::
     position = end + 1;
     directory = OpenCachedDirectory(id);
   }
-  TrimCaches(*directory);
+  TrimDirectories(*directory);
   return directory;
 }
 
-void FileSystemDriver::TrimCaches(DirectoryObject& keep) {
+FileSystemDriver::DirectoryObject* FileSystemDriver::LookupDirectory(DirectoryObject& from,
+                                                                     const std::u16string& path) {
+  DirectoryObject* directory = &from;
+  for (size_t position = 0; position < path.size();) {
+    const size_t end = std::min(path.find(u'/', position), path.size());
+    directory = OpenCachedDirectory(directory->FindSubdir(path.substr(position, end - position)));
+    position = end + 1;
+  }
+  TrimDirectories(*directory);
+  return directory;
+}
+
+void FileSystemDriver::TrimDirectories(DirectoryObject& keep) {
   if (known_paths_.size() > kMostKnownPaths) known_paths_.clear();
   auto next = recent_directories_.end();
   while (directories_.size() > kMostIdleDirectories && next != recent_directories_.begin()) {
@@ -98,8 +125,11 @@ void FileSystemDriver::ClearDirectoryCache() {
 
 // Replaying is the resize engine's work, and no engine for any file system is built in.
 void FileSystemDriver::VirtualJournalReplay(uint32_t) {
+  // The volume is sound: its own system, or a check, finishes what the journal holds.
+  static constexpr Common::Failure kUnfinished{
+      Common::kFileCorrupted.code, u"The volume wasn't unmounted cleanly. Check it first."};
   const Common::Error cause =
       volume_size_ ? Common::Error(kJournal.At(), 0x70005, u"Invalid format.")
                    : Common::Error(kJournal.At(), 0x70006, u"Invalid partition size.");
-  throw Common::Error(kJournal.Stored(35), Common::kFileCorrupted, cause);
+  throw Common::Error(kJournal.Stored(35), kUnfinished, cause);
 }

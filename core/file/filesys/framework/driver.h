@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "core/common/file_errors.h"
 #include "core/common/lock.h"
 #include "core/fdisk/disk.h"
 #include "core/file/filesys/framework/allocation_guard.h"
@@ -15,21 +16,35 @@ struct FileSystemTypeRequest : ioctl_request {
   char16_t name[16];
 };
 
+// Thrown by a driver's constructor when nothing says that the volume is of its file system.
+class NotThisFileSystem : public Common::Error {
+ public:
+  explicit NotThisFileSystem(const Common::ErrorLocation& at) : Error(at, Common::kFileCorrupted) {}
+};
+
 // Base of every file-system driver: one mounted volume. A driver derives from FileSystemDriverPosix
 // (posix.h) or FileSystemDriverWindows (windows.h), which make the handles that callers work with,
 // and supplies the answers below and the objects of driver_objects.h.
 //
-// Mounting is the constructor. It throws a `Common::Error` when the volume isn't of this file
-// system, and nothing else, so it bounds every count from the disk before it sizes a container. The
+// Mounting is the constructor. It throws `NotThisFileSystem` when the volume bears no mark of this
+// file system, and from there on a `Common::Error` that tells the user why the volume can't be
+// mounted; nothing else, so it bounds every count from the disk before it sizes a container. The
 // first block that the probe passes to it is lent for its run only, a filter for the driver's life.
 // Nobody holds the driver yet, so it makes no streams or cursors on itself.
 //
 // Unmounting is the destructor. It calls ClearDirectoryCache, then Flush with its errors caught,
 // then frees the driver's own state; the base drops what is left unwritten. It doesn't throw.
 //
-// Failures are thrown as `Common::Error`. Callers act on these codes: 0x40011 doesn't exist,
-// 0x40007 the wrong kind (a file for a directory or the reverse), 0x40013 exists, 0x40004 full,
-// 0x40002 end, 0x4000E unsupported.
+// Changing a volume begins with PrepareToWrite. From then on the driver changes cached blocks by
+// BufferRef::Change and file data by WriteBytes, and brings what it keeps in records of its own
+// into the cache in FlushMetadata.
+//
+// Failures are thrown as `Common::Error`. Callers act on these: kFileNotFound, kOpenFailed for the
+// wrong kind (a file for a directory or the reverse), kAlreadyExists, kDiskFull, kEndOfFile,
+// kNotSupported.
+//
+// A new driver begins as a copy of the one in tests/simulated/small_driver.h, which has no more
+// than it must, and mounts once it's named in core/file/filesys/mount/factories.cpp.
 //
 // Blocks are the disk's own, counted from the start of the volume.
 class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferHolder {
@@ -64,24 +79,34 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // At most `units` with the terminating 0.
   virtual void GetVolumeLabel(char16_t* buffer, uint32_t units) = 0;
   virtual int CompareNames(const file_identifier& a, const file_identifier& b) = 0;
-  // Makes names equal that the volume takes for equal. Gets a whole path at once, with separators.
+  // Makes paths equal that the volume takes for equal, for comparing them. Gets a whole path at
+  // once, with separators. Names that are looked up arrive as they were spelled.
   virtual void NormalizeName(std::u16string&) {}
   virtual bool CanBackup() { return false; }
   virtual bool CanRestore() { return false; }
-  // Spare bytes that the driver uses behind the data of each cached run. There are always 16,
-  // zeroed when the run is loaded.
-  virtual uint32_t GetBufferPadding() { return 0; }
 
-  // The files that are open for writing, then the cache.
-  void Flush() override;
-  // Before the volume's first change. A driver that mounted read-only raises 0x4000C.
+  // Before the volume's first change, in memory too. May refuse it, then and whenever it's asked
+  // again: a driver that mounted read-only raises kReadOnly. May write itself, and must bear to be
+  // repeated after a failure.
   virtual void PrepareToWrite() {}
+  // Brings into the cache what the driver keeps outside it.
+  virtual void FlushMetadata() {}
+  // Writes a changed buffer: to its own place, unless the driver keeps it at several.
+  virtual void WriteBackBuffer(Buffer& buffer) { WriteBuffer(buffer, buffer.first_block); }
+
   // "DMNT" flushes, "GFST" asks for the type. A driver handles its own codes and passes on the
   // others.
   virtual void IOCTL(ioctl_request* request);
 
+  // The write gate: whoever changes the volume passes it before each operation, as the handles and
+  // streams do for their callers. Raises kReadOnly when nothing may change.
+  void BeginChange();
+  // Brings everything to the disk: the files that are open for writing, the driver's own records,
+  // the cache. A failure stops none of the others, and the first one is raised at the end. So after
+  // a success all that was written before is safe, by streams that are closed already too; those
+  // have no other way to report a failure, nor has the unmount.
+  void Flush() override;
   void WriteBack() override;
-  void PrepareToWriteBuffer(Buffer& buffer) override;
 
   // --- What the driver calls
 
@@ -96,36 +121,50 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Memory aligned to the block size is filled in one request for each stretch without cached
   // blocks. For other memory the last chunk goes through the cache: chunks are the runs in which
   // the driver itself caches file data, `chunk_size` blocks (a power of two) from `chunk_base` on,
-  // which is at or below `block`. `read_argument` has no effect.
+  // which is at or below `block`.
   void ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
-                   uint64_t chunk_base, uint32_t read_argument = 0);
+                   uint64_t chunk_base);
   void WriteNoCache(const void* from, uint64_t block, uint64_t count);
   // For a file's Read: any bytes of one run of the disk, `offset` counted from the start of the
   // volume. Whole blocks go through ReadNoCache, the rest through the cache by whole chunks. `done`
   // grows by the bytes that came, also before a failure.
   void ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
                  uint64_t chunk_base, uint32_t* done = nullptr);
+  // The same for a file's Write. What lies at `filled`, a place on the volume like `offset`, or
+  // behind it counts as zeros, whatever the disk holds: chunks from there on aren't read, and what
+  // the write leaves free of a chunk becomes zeros.
+  void WriteBytes(const void* from, uint64_t offset, uint64_t count, uint64_t chunk_size,
+                  uint64_t chunk_base, uint64_t filled, uint32_t* done = nullptr);
+  void WriteZeros(uint64_t block, uint64_t count);
 
-  // For a driver's own WriteBack: writes the buffer's data at the block given, which may be another
-  // than its own. It counts as clean only after a success; a failure raises 0x40003.
+  // For WriteBackBuffer: writes the buffer's data at the block given, which may be another than its
+  // own. It counts as clean only after a success.
   void WriteBuffer(Buffer& buffer, uint64_t at_block);
+  // Where one thing must be on the disk before the next: waits until the disk has really stored
+  // what was written to it. What is still in the cache needs FlushBuffers before.
+  void FlushDisk();
+  // For failures with nobody to tell, in a destructor for instance: the next Flush raises the
+  // first.
+  void KeepFailure(const Common::Error& error);
 
   // The directory that the cache keeps for the id. Holds no reference for the caller: who keeps it
   // beyond the operation, as cursors and files do, takes one (boost::intrusive_ptr).
   DirectoryObject* OpenCachedDirectory(uint64_t id);
   // The directory with a path from the root, such as u"/boot/efi"; held as above.
   DirectoryObject* LookupDirectory(const std::u16string& path);
+  // The same from a directory on, with a path such as u"boot/efi".
+  DirectoryObject* LookupDirectory(DirectoryObject& from, const std::u16string& path);
   void ClearDirectoryCache();
 
-  // A stream over an open file, new and the caller's. The file ends with its last stream; when the
-  // sharing rules refuse the first one, at once.
-  FileReference* CreateFileReference(FileObject* file, bool write, bool shareWrite);
+  // A stream over an open file, new and the caller's.
+  FileReference* CreateFileReference(boost::intrusive_ptr<FileObject> file, bool write,
+                                     bool shareWrite);
   // A cursor for callers. Without an object it stands at the end.
   IteratorReference* CreateIteratorReference(std::unique_ptr<IteratorObject> object);
 
   // Lets the volume read as if its journal had been replayed, without writing to it. The mask has a
-  // bit for each type of the resize engine that may be tried. Raises "The file is corrupted." when
-  // that isn't possible, which is always so far.
+  // bit for each type of the resize engine that may be tried. Raises 0x4000D when that isn't
+  // possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 
   // Runs one public operation on the volume, with the driver locked and exhausted memory turned
@@ -133,13 +172,16 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   template <class Operation>
   Common::Error Run(Operation&& operation) {
     const AllocationGuard guard;
+    const Common::ScopedLock lock(mutex_);
+    Common::Error error;
+    ++running_operations_;
     try {
-      const Common::ScopedLock lock(mutex_);
       operation();
-      return Common::NoError;
     } catch (...) {
-      return CaughtError();
+      error = CaughtVolumeError();
     }
+    if (--running_operations_ == 0) TrimCache();
+    return error;
   }
 
  private:
@@ -147,14 +189,19 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
-  void TestWriting(uint64_t block, uint32_t line, const char* function);
-  void TrimCaches(DirectoryObject& keep);
+  void TestWriting();
+  void WriteToDisk(const void* from, uint64_t block, uint64_t count,
+                   const Common::ErrorLocation& at);
+  void TrimDirectories(DirectoryObject& keep);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;
   const uint64_t partition_start_;
   const uint64_t volume_size_;
-  bool first_write_done_ = false;
+  bool change_begun_ = false;
+  bool disk_unflushed_ = false;  // holds writes that it may not have stored yet
+  Common::Error kept_failure_;
+  uint32_t running_operations_ = 0;
   Mutex mutex_;
 
   std::map<uint64_t, std::unique_ptr<DirectoryObject>> directories_;

@@ -8,9 +8,10 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/driver_blocks"};
 
 constexpr uint32_t kWriteProtected = 0x10D008;  // what a protected disk answers
+constexpr uint32_t kCopyBytes = 1 << 20;        // moved at once when memory must be copied first
 
 bool IsAligned(const void* memory, uint32_t block_size) {
   return reinterpret_cast<uintptr_t>(memory) % block_size == 0;
@@ -22,9 +23,9 @@ bool IsAligned(const void* memory, uint32_t block_size) {
 // neighbour.
 void FileSystemDriver::CheckRange(uint64_t block, uint64_t count) const {
   if (block >= volume_size_)
-    throw Common::Error(kHere.Stored(410, "GetBuffer"), Common::kFileCorrupted);
+    throw Common::Error(kFileSystemSource.Stored(410, "GetBuffer"), Common::kFileCorrupted);
   if (count > volume_size_ - block) {
-    throw Common::Error(kHere.Stored(412, "GetBuffer"), Common::kFileCorrupted);
+    throw Common::Error(kFileSystemSource.Stored(412, "GetBuffer"), Common::kFileCorrupted);
   }
 }
 
@@ -33,57 +34,58 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   CheckRange(block, count);
   if (BufferRef found = FindBuffer(block)) {
     if (found.BlockCount() == count) return found;
-    throw Common::Error(kHere.Stored(417), Common::kFileCorrupted);
+    throw Common::Error(kFileSystemSource.Stored(417), Common::kFileCorrupted);
   }
   if (count > UINT32_MAX) AllocationGuard::NewHandlerImpl();  // so that the product fits
   BufferPtr buffer = NewBuffer(count * BlockSize(), BlockSize());
   if (!no_read) {
     const Common::Error error =
         disk_.IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
-    if (error.Code() != 0) throw Common::Error(kHere.Stored(435), Common::kReadFailed, error);
+    if (error.Code() != 0)
+      throw Common::Error(kFileSystemSource.Stored(435), Common::kReadFailed, error);
   }
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
 
-void FileSystemDriver::PrepareToWriteBuffer(Buffer& buffer) {
-  if (first_write_done_) return;
-  PrepareToWrite();
-  TestWriting(buffer.first_block, 450, "PrepareToWriteBuffer");
+// Before the first change in memory, a block is written as it lies on the disk: so a protected disk
+// refuses the change instead of losing it later.
+void FileSystemDriver::TestWriting() {
+  const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
+  const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
+  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
+  WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
 }
 
-// Before the first change in memory, the block is written as it lies on the disk: so a protected
-// disk refuses the change instead of losing it later.
-void FileSystemDriver::TestWriting(uint64_t block, uint32_t line, const char* function) {
-  const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
-  Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, copy->data, 1);
-  if (error.Code() != 0)
-    throw Common::Error(kHere.Stored(line, function), Common::kReadFailed, error);
-  error = disk_.IoOp(Fdisk::kWrite, partition_start_ + block, copy->data, 1);
-  if (error.Code() != 0)
-    throw Common::Error(kHere.Stored(line, function), Common::kReadOnly, error);
-  first_write_done_ = true;
+void FileSystemDriver::WriteToDisk(const void* from, uint64_t block, uint64_t count,
+                                   const Common::ErrorLocation& at) {
+  const Common::Error error =
+      disk_.IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<void*>(from), count);
+  disk_unflushed_ = true;
+  if (error.Code() == 0) return;
+  throw Common::Error(
+      at, error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
 }
 
 void FileSystemDriver::WriteBuffer(Buffer& buffer, uint64_t at_block) {
   buffer.dirty = true;
   CheckRange(at_block, buffer.block_count);
-  const Common::Error error =
-      disk_.IoOp(Fdisk::kWrite, partition_start_ + at_block, buffer.data, buffer.block_count);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
+  WriteToDisk(buffer.data, at_block, buffer.block_count, kHere.At());
   buffer.dirty = false;
 }
 
 void FileSystemDriver::WriteBack() {
-  Common::Error first_failure;
+  FirstFailure failure;
   for (const auto& [block, buffer] : buffers_) {
-    if (!buffer->dirty) continue;
-    try {
-      WriteBuffer(*buffer, block);
-    } catch (const Common::Error& error) {
-      if (first_failure.Code() == 0) first_failure = error;
-    }
+    if (buffer->dirty) failure.Try([&] { WriteBackBuffer(*buffer); });
   }
-  if (first_failure.Code() != 0) throw first_failure;
+  failure.Raise();
+}
+
+void FileSystemDriver::FlushDisk() {
+  if (!disk_unflushed_) return;
+  const Common::Error error = disk_.IoOp(Fdisk::kFlush, 0, nullptr, 0);
+  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
+  disk_unflushed_ = false;
 }
 
 // The cached run that holds the block, or nothing.
@@ -101,7 +103,7 @@ uint64_t FileSystemDriver::UncachedCount(uint64_t block, uint64_t count) {
 }
 
 void FileSystemDriver::ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
-                                   uint64_t chunk_base, uint32_t) {
+                                   uint64_t chunk_base) {
   if (count == 0) return;
   CheckRange(block, count);
   auto* bytes = static_cast<uint8_t*>(to);
@@ -135,7 +137,8 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
     } else {
       moved = UncachedCount(block, count);
       const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
-      if (error.Code() != 0) throw Common::Error(kHere.Stored(521), Common::kReadFailed, error);
+      if (error.Code() != 0)
+        throw Common::Error(kFileSystemSource.Stored(521), Common::kReadFailed, error);
     }
     to += moved * BlockSize();
     block += moved;
@@ -175,29 +178,66 @@ void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint
 void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckRange(block, count);
-  if (!first_write_done_) PrepareToWrite();
   auto* bytes = static_cast<const uint8_t*>(from);
+  // The disk takes only aligned memory.
+  const bool copied = !IsAligned(from, BlockSize());
+  const uint64_t most_at_once =
+      copied ? std::min<uint64_t>(count, std::max(1u, kCopyBytes / BlockSize())) : count;
+  const BufferPtr copy = copied ? NewBuffer(most_at_once * BlockSize(), BlockSize()) : nullptr;
   while (count) {
     uint64_t moved;
     if (BufferRef cached = CachedRun(block)) {
-      if (!first_write_done_) TestWriting(cached.FirstBlock(), 559, "WriteNoCache");
       const uint64_t skipped = block - cached.FirstBlock();
       moved = std::min(count, cached.BlockCount() - skipped);
-      memcpy(cached.Data() + skipped * BlockSize(), bytes, moved * BlockSize());
-      cached.MarkDirty();
+      memcpy(cached.Change() + skipped * BlockSize(), bytes, moved * BlockSize());
     } else {
-      moved = UncachedCount(block, count);
-      const Common::Error error =
-          disk_.IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<uint8_t*>(bytes), moved);
-      if (error.Code() != 0) {
-        throw Common::Error(
-            kHere.Stored(579),
-            error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
-      }
-      first_write_done_ = true;
+      moved = std::min(UncachedCount(block, count), most_at_once);
+      const void* source = copied ? memcpy(copy->data, bytes, moved * BlockSize()) : bytes;
+      WriteToDisk(source, block, moved, kFileSystemSource.Stored(579));
     }
     bytes += moved * BlockSize();
     block += moved;
     count -= moved;
+  }
+}
+
+void FileSystemDriver::WriteBytes(const void* from, uint64_t offset, uint64_t count,
+                                  uint64_t chunk_size, uint64_t chunk_base, uint64_t filled,
+                                  uint32_t* done) {
+  auto* bytes = static_cast<const uint8_t*>(from);
+  const uint64_t base = chunk_base * BlockSize();
+  const uint64_t chunk_bytes = chunk_size * BlockSize();
+  if (offset < base) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  while (count) {
+    const uint64_t in_chunk = (offset - base) % chunk_bytes;
+    uint64_t moved;
+    if (in_chunk == 0 && count >= chunk_bytes) {
+      moved = count - count % chunk_bytes;
+      WriteNoCache(bytes, offset / BlockSize(), moved / BlockSize());
+    } else {
+      const uint64_t start = offset - in_chunk;
+      moved = std::min(count, chunk_bytes - in_chunk);
+      BufferRef chunk = GetBuffer(start / BlockSize(), chunk_size, start >= filled);
+      uint8_t* data = chunk.Change();
+      const uint64_t kept = filled > start ? std::min(filled - start, chunk_bytes) : 0;
+      memset(data + kept, 0, chunk_bytes - kept);
+      memcpy(data + in_chunk, bytes, moved);
+    }
+    bytes += moved;
+    offset += moved;
+    count -= moved;
+    if (done) *done += uint32_t(moved);
+  }
+}
+
+void FileSystemDriver::WriteZeros(uint64_t block, uint64_t count) {
+  if (count == 0) return;
+  CheckRange(block, count);
+  const uint64_t at_once = std::min<uint64_t>(count, std::max(1u, kCopyBytes / BlockSize()));
+  const BufferPtr zeros = NewBuffer(at_once * BlockSize(), BlockSize());
+  memset(zeros->data, 0, at_once * BlockSize());
+  for (uint64_t moved; count; block += moved, count -= moved) {
+    moved = std::min(count, at_once);
+    WriteNoCache(zeros->data, block, moved);
   }
 }

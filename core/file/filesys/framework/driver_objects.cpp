@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
-
 [[noreturn]] void RaiseReadOnly(const char* function = __builtin_FUNCTION()) {
   throw Common::Error(kFileSystemHeaderSource.Stored(0, function), Common::kReadOnly);
 }
@@ -37,7 +35,7 @@ void FileSystemDriver::FileObject::IOCTL(ioctl_request* request) {
     const auto& times = static_cast<SetTimesRequest&>(*request);
     SetTime(times.modification, times.creation, times.access);
   } else {
-    throw Common::Error(kHere.Stored(1448), Common::kNotSupported);
+    throw Common::Error(kFileSystemSource.Stored(1448), Common::kNotSupported);
   }
 }
 
@@ -53,7 +51,11 @@ std::unique_ptr<file_restore_object> FileSystemDriver::FileObject::Restore(uint3
   RaiseUnsupported(210);
 }
 
-FileSystemDriver::FileObject* FileSystemDriver::DirectoryObject::Create(const std::u16string&) {
+uint64_t FileSystemDriver::DirectoryObject::FindSubdir(IteratorObject& entry) {
+  return FindSubdir(entry.FileName());
+}
+
+FilePtr FileSystemDriver::DirectoryObject::Create(const std::u16string&) {
   RaiseReadOnly();
 }
 

@@ -30,6 +30,8 @@ constexpr FileTypeCode PosixFileType(uint32_t mode) {
   }
 }
 
+using FilePtr = boost::intrusive_ptr<FileSystemDriver::FileObject>;
+
 class file_restore_object {
  public:
   virtual ~file_restore_object() = default;
@@ -51,11 +53,10 @@ struct SetTimesRequest : ioctl_request {
 };
 
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
-// registered object, and the destructor takes it out again. The streams on it own it together.
-class FileSystemDriver::FileObject : public LRUList<FileObject> {
+// registered object, and the destructor takes it out again. It ends with its last holder: the
+// streams on it, and whoever else needs the file.
+class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileObject> {
  public:
-  virtual ~FileObject() = default;
-
   virtual uint64_t Size() = 0;
   // Where the byte at `offset`, a multiple of the block size, lies, and how many blocks follow it
   // in one piece, its own included. 0x40002 past the end, 0x4000E for a file without blocks.
@@ -80,11 +81,14 @@ class FileSystemDriver::FileObject : public LRUList<FileObject> {
   virtual std::unique_ptr<BackupObject> Backup(uint32_t options);
   virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
 
+  friend void intrusive_ptr_release(FileObject* file) {
+    if (--file->references_ == 0) delete file;
+  }
+
  private:
-  friend FileSystemDriver;
   friend FileReference;
   // Counts of the streams: all, those that write, those that deny writing to others.
-  uint32_t references_ = 0;
+  uint32_t streams_ = 0;
   uint32_t writers_ = 0;
   uint32_t write_denials_ = 0;
 };
@@ -104,14 +108,17 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) = 0;
   // The id of a subdirectory. 0x40007 when the name is a file.
   virtual uint64_t FindSubdir(const std::u16string& name) = 0;
-  virtual FileObject* Open(const std::u16string& name) = 0;
-  virtual FileObject* Open(IteratorObject* entry) = 0;
-  virtual FileObject* Open(const file_identifier& id) = 0;
+  // The same for the entry that the cursor stands on. For drivers whose names don't all survive the
+  // way through UTF-16, or aren't unique there.
+  virtual uint64_t FindSubdir(IteratorObject& entry);
+  virtual FilePtr Open(const std::u16string& name) = 0;
+  virtual FilePtr Open(IteratorObject* entry) = 0;
+  virtual FilePtr Open(const file_identifier& id) = 0;
 
   // A driver that changes nothing keeps these; they raise "The file is read-only.". Nothing calls
   // them yet: directory handles refuse every change themselves. Create opens a file that exists as
   // it is; emptying it is left to the framework.
-  virtual FileObject* Create(const std::u16string& name);
+  virtual FilePtr Create(const std::u16string& name);
   virtual void Remove(const std::u16string& name);
   virtual void RemoveDir(const std::u16string& name);  // an empty one
   virtual void CreateDir(const std::u16string& name);

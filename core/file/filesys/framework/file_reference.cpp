@@ -5,43 +5,39 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
+constexpr const Common::SourceFile& kHere = kFileSystemSource;
 
 }  // namespace
 
-FileSystemDriver::FileReference* FileSystemDriver::CreateFileReference(FileObject* file, bool write,
+FileSystemDriver::FileReference* FileSystemDriver::CreateFileReference(FilePtr file, bool write,
                                                                        bool shareWrite) {
-  try {
-    return new FileReference(*this, *file, write, shareWrite);
-  } catch (...) {
-    if (file->references_ == 0) delete file;
-    throw;
-  }
+  return new FileReference(*this, std::move(file), write, shareWrite);
 }
 
-FileSystemDriver::FileReference::FileReference(FileSystemDriver& driver, FileObject& file,
-                                               bool write, bool shareWrite)
-    : driver_(&driver), file_(file), write_(write), share_write_(shareWrite) {
+FileSystemDriver::FileReference::FileReference(FileSystemDriver& driver, FilePtr file, bool write,
+                                               bool shareWrite)
+    : driver_(&driver), file_(std::move(file)), write_(write), share_write_(shareWrite) {
   // A stream that doesn't share writing and writes itself needs the file alone.
   if (write) {
-    if (shareWrite ? file.write_denials_ : file.references_) {
+    if (shareWrite ? file_->write_denials_ : file_->streams_) {
       throw Common::Error(kHere.Stored(1173), Common::kOpenFailed);
     }
-  } else if (file.writers_ && (!shareWrite || file.write_denials_)) {
+  } else if (file_->writers_ && (!shareWrite || file_->write_denials_)) {
     throw Common::Error(kHere.Stored(1178), Common::kOpenFailed);
   }
-  ++file.references_;
-  if (write && file.writers_++ == 0) file.MoveToFront(driver.written_files_);
-  if (!shareWrite) ++file.write_denials_;
+  ++file_->streams_;
+  if (write && file_->writers_++ == 0) file_->MoveToFront(driver.written_files_);
+  if (!shareWrite) ++file_->write_denials_;
 }
 
 FileSystemDriver::FileReference::~FileReference() {
-  if (!share_write_) --file_.write_denials_;
-  if (write_ && --file_.writers_ == 0) {
-    file_.unlink();
-    driver_->Run([&] { file_.Flush(); });  // nobody is left to tell about a failure
+  --file_->streams_;
+  if (!share_write_) --file_->write_denials_;
+  if (write_ && --file_->writers_ == 0) {
+    file_->unlink();
+    driver_->KeepFailure(driver_->Run([&] { file_->Flush(); }));
   }
-  if (--file_.references_ == 0) driver_->Run([&] { delete &file_; });
+  driver_->Run([&] { file_.reset(); });
 }
 
 template <class Operation>
@@ -52,14 +48,17 @@ void FileSystemDriver::FileReference::Run(Operation&& operation) {
 
 void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* got) {
   *got = 0;
-  Run([&] { file_.Read(to, position_, count, got); });
+  Run([&] { file_->Read(to, position_, count, got); });
   position_ += *got;
 }
 
 void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, uint32_t* written) {
   *written = 0;
   if (HasError()) return;
-  Run([&] { file_.Write(from, position_, count, written); });
+  Run([&] {
+    driver_->BeginChange();
+    file_->Write(from, position_, count, written);
+  });
   position_ += *written;
   // The short count tells of a full disk.
   if (lastError.Code() == Common::kDiskFull.code) TakeError();
@@ -70,12 +69,15 @@ void FileSystemDriver::FileReference::Flush() {
 }
 
 void FileSystemDriver::FileReference::Truncate(uint64_t size) {
-  Run([&] { file_.Truncate(size); });
+  Run([&] {
+    driver_->BeginChange();
+    file_->Truncate(size);
+  });
 }
 
 uint64_t FileSystemDriver::FileReference::GetSize() {
   uint64_t size = 0;
-  const Common::Error error = driver_->Run([&] { size = file_.Size(); });
+  const Common::Error error = driver_->Run([&] { size = file_->Size(); });
   if (!HasError()) lastError = error;
   return size;
 }
@@ -98,7 +100,7 @@ void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
     switch (request->code) {
       case RequestCode("GSEC"): {
         auto& location = static_cast<FileLocationRequest&>(*request);
-        file_.GetPhysLocation(position_, &location.first_block, &location.block_count);
+        file_->GetPhysLocation(position_, &location.first_block, &location.block_count);
         location.flag = false;
         break;
       }
@@ -107,9 +109,10 @@ void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
       case RequestCode("DFRG"):
       case RequestCode("SFTM"):
         if (!write_) throw Common::Error(kHere.Stored(1381, "IOCTL"), Common::kReadOnly);
+        driver_->BeginChange();
         [[fallthrough]];
       default:
-        file_.IOCTL(request);
+        file_->IOCTL(request);
     }
   });
 }

@@ -18,7 +18,7 @@ class FileSystemDriver::FileReference : public rio_file {
  public:
   // Only CreateFileReference makes them. Raises 0x40007 when another stream on the file, or this
   // one, doesn't share.
-  FileReference(FileSystemDriver& driver, FileObject& file, bool write, bool shareWrite);
+  FileReference(FileSystemDriver& driver, FilePtr file, bool write, bool shareWrite);
   ~FileReference() override;
 
   using i_file::Read;
@@ -39,7 +39,7 @@ class FileSystemDriver::FileReference : public rio_file {
   void Run(Operation&& operation);
 
   const FileSystemDriverRef driver_;
-  FileObject& file_;
+  FilePtr file_;
   const bool write_;
   const bool share_write_;
   uint64_t position_ = 0;

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere = kFileSystemSource;
+constexpr const Common::SourceFile& kHere = kFileSystemSource;
 
 }  // namespace
 

@@ -50,7 +50,7 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
       return nullptr;
     }
     lastError = Common::NoError;
-    return new DirReference(*driver_, ResolvePosixPath(path_, path));
+    return Inherit(new DirReference(*driver_, ResolvePosixPath(path_, path)));
   }
   rio_dir* OpenDir(const file_identifier* id) override {
     if (id) return OpenDir(id->Name());
@@ -95,6 +95,9 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
     return Place{full.substr(0, std::max<size_t>(separator, 1)), full.substr(separator + 1)};
   }
   std::u16string OwnDriverPath() const override { return path_; }
+  DirReference* NewHandle(const std::u16string& path) const override {
+    return new DirReference(*driver_, path);
+  }
   bool IsValidName(const char16_t* name) const override {
     const std::u16string_view text = name ? name : u"";
     return !text.empty() && text != u"." && text != u".." && text.find(u'/') == text.npos;

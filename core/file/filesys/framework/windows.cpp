@@ -51,7 +51,7 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
       return nullptr;
     }
     lastError = Common::NoError;
-    return new DirReference(*driver_, std::move(full));
+    return Inherit(new DirReference(*driver_, std::move(full)));
   }
 
   int GetRelation(i_dir* other) override {
@@ -76,6 +76,11 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     return Place{ToDriverPath(full.substr(0, name)), full.substr(name)};
   }
   std::u16string OwnDriverPath() const override { return ToDriverPath(path_); }
+  DirReference* NewHandle(const std::u16string& path) const override {
+    std::u16string full = u"C:" + path + u'/';
+    std::replace(full.begin(), full.end(), u'/', u'\\');
+    return new DirReference(*driver_, std::move(full));
+  }
   bool IsValidName(const char16_t* name) const override {
     return name && IsValidWindowsFileName(name, path_.empty());
   }

@@ -5,12 +5,15 @@
 
 namespace {
 
-// A constructor that throws declines; why doesn't matter to anybody.
+// A constructor that throws declines.
 template <class Driver, class... Arguments>
 FileSystemDriverRef TryDriver(const VolumeSource& source, Arguments... arguments) {
   try {
     return new Driver(source.disk, source.start, source.size, source.cache_key, arguments...);
+  } catch (const NotThisFileSystem&) {
+    return nullptr;
   } catch (...) {
+    if (source.reason && source.reason->Code() == 0) *source.reason = CaughtVolumeError();
     return nullptr;
   }
 }
@@ -97,9 +100,11 @@ constexpr FileSystemFactory FileSystemFactoryTable[] = {
 };
 
 std::unique_ptr<rio_dir> FileSystemFactory::OpenFileSystemRoot(
-    std::unique_ptr<Fdisk::SimpleDisk>& disk) const {
+    std::unique_ptr<Fdisk::SimpleDisk>& disk, Common::Error* reason) const {
   if (!disk) return nullptr;
-  return Mount(*this, WholeDisk(disk.get()), &disk);
+  VolumeSource source = WholeDisk(disk.get());
+  source.reason = reason;
+  return Mount(*this, source, &disk);
 }
 
 std::unique_ptr<rio_dir> FileSystemFactory::OpenFilteredFileSystemRoot(Fdisk::SimpleDisk* disk,

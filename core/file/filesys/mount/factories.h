@@ -14,9 +14,11 @@ struct VolumeSource {
   const uint8_t* first_block = nullptr;  // when it has been read already
   const uint8_t* filter = nullptr;       // what it says is the driver's affair
   uint32_t filter_size = 0;
+  // Receives why the volume can't be mounted, if a driver knows its file system.
+  Common::Error* reason = nullptr;
 };
 
-// Null when the volume isn't of this file system.
+// Null when the volume isn't of this file system, or can't be mounted.
 FileSystemDriverRef CreateExtfsDriver(const VolumeSource& source);
 FileSystemDriverRef CreateFATDriver(const VolumeSource& source);
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource& source);
@@ -35,7 +37,8 @@ struct FileSystemFactory {
   // Mount the volume and open its root directory, or answer null.
 
   // The disk goes over to the driver that takes it; else it stays with the caller.
-  std::unique_ptr<rio_dir> OpenFileSystemRoot(std::unique_ptr<Fdisk::SimpleDisk>& disk) const;
+  std::unique_ptr<rio_dir> OpenFileSystemRoot(std::unique_ptr<Fdisk::SimpleDisk>& disk,
+                                              Common::Error* reason = nullptr) const;
   // The disk stays the caller's and outlives everything opened on it.
   std::unique_ptr<rio_dir> OpenFilteredFileSystemRoot(Fdisk::SimpleDisk* disk,
                                                       const uint8_t* filter,

@@ -212,9 +212,18 @@ TEST(Extfs, ChangesNothing) {
   EXPECT_EQ(volume.disk.bytes, before);
 }
 
-TEST(Extfs, MountsReadOnlyWithUnknownFeatures) {
-  EXPECT_NO_THROW(Volume("make -t ext4").driver->PrepareToWrite());
-  EXPECT_THROW(Volume("make -t ext4 -O verity").driver->PrepareToWrite(), Common::Error);
+// A name in another encoding doesn't survive the way through text.
+TEST(Extfs, DirectoriesWithForeignNamesCanBeEntered) {
+  Volume volume(R"-(name=$(printf 'caf\351')
+                    mkdir -p "tree/$name"
+                    echo 1 > "tree/$name/file"
+                    make -t ext4 -d tree)-");
+  const std::unique_ptr<i_dir::iterator> entry(volume.root->GetIterator());
+  while (entry->FileName()[0] != u'c') entry->Next();
+  const std::unique_ptr<rio_dir> directory(volume.root->OpenDir(entry.get()));
+  EXPECT_TRUE(std::unique_ptr<ri_file>(directory->Open(u"file", false)));
+  const std::unique_ptr<rio_dir> same(directory->OpenSelf());
+  EXPECT_TRUE(std::unique_ptr<ri_file>(same->Open(u"file", false)));
 }
 
 TEST(Extfs, ShowsNoEntryOfHiddenInodes) {

@@ -208,6 +208,19 @@ TEST(FatVolumes, KnowTheirSpace) {
   EXPECT_EQ(free(), clusters - 1);
 }
 
+// A damaged table can make a directory as long as the volume.
+TEST(FatVolumes, DirectoriesAreReadAsFarAsTheyAreSearched) {
+  FatVolume volume("40M", "-F 32 -s 1", R"(
+      touch $(seq 1000)
+      mmd -i f.img ::/dir
+      mcopy -i f.img $(seq 1000) ::/dir)");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  volume.disk.requests.clear();
+  const std::unique_ptr<ri_file> file(root->Open(u"dir/1", false));
+  EXPECT_TRUE(file);
+  EXPECT_LT(volume.disk.requests.size(), 5u);
+}
+
 // One broken volume each time, from a sound one with a directory of two clusters, a file of two,
 // and an empty directory.
 class DamagedFatVolumes : public testing::Test {
@@ -240,14 +253,14 @@ TEST_F(DamagedFatVolumes, DirectoriesInACircleEnd) {
   for (const uint32_t target : {first, second}) {
     volume.SetNext(second, target);
     EXPECT_THAT(volume.Faults(), testing::HasSubstr("ircular cluster chain"));
-    EXPECT_EQ(ListDirectory(u"dir"), kCorrupted);
+    EXPECT_THAT(ListDirectory(u"dir"), testing::EndsWith("20 ")) << "its list ends before";
     const std::unique_ptr<rio_dir> root = volume.Mount();
     const std::unique_ptr<i_dir::iterator> entry(root->GetIterator(u"dir"));
     entry->SizeOnDisk();
     EXPECT_EQ(entry->TakeError().Code(), Common::kFileCorrupted.code);
   }
   volume.SetNext(first, first);
-  EXPECT_EQ(ListDirectory(u"dir"), kCorrupted);
+  EXPECT_THAT(ListDirectory(u"dir"), testing::EndsWith("14 " + kCorrupted));
 }
 
 TEST_F(DamagedFatVolumes, NoDirectoryLeadsToTheRoot) {
@@ -299,7 +312,7 @@ TEST_F(DamagedFatVolumes, TheTableInUseIsRead) {
   volume.Next(first) = first;
   EXPECT_EQ(ListDirectory(u"dir").substr(0, 4), "1 2 ");
   volume.Boot().fat32.flags = 0x80;
-  EXPECT_EQ(ListDirectory(u"dir"), kCorrupted);
+  EXPECT_THAT(ListDirectory(u"dir"), testing::EndsWith(kCorrupted));
 }
 
 }  // namespace

@@ -88,30 +88,25 @@ TEST_F(BlockCache, TellsWhatTheDiskSaid) {
 
 TEST_F(BlockCache, TestsWritingBeforeTheFirstChange) {
   disk.write_protected = true;
-  BufferRef buffer = driver.GetBuffer(3, 2, true);
-  memset(buffer.Data(), 'x', 1024);
   for (int attempt = 0; attempt < 2; ++attempt) {
-    const Common::Error error = Failure([&] { buffer.PrepareToWrite(); });
+    const Common::Error error = Failure([&] { driver.BeginChange(); });
     EXPECT_EQ(error.Code(), 0x4000Cu);
     EXPECT_EQ(error.Inner().Code(), 0x10D008u);
   }
   disk.write_protected = false;
-  buffer.PrepareToWrite();
+  driver.BeginChange();
   EXPECT_EQ(disk.bytes, Pattern(100)) << "only what lay there may be written";
 
   disk.requests.clear();
-  driver.GetBuffer(9, 1).PrepareToWrite();
-  EXPECT_EQ(disk.requests.size(), 1u) << "one test for a volume";
+  driver.BeginChange();
+  EXPECT_EQ(disk.requests.size(), 0u) << "one test for a volume";
 }
 
 TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
   for (const uint64_t block : {3, 5, 7}) {
-    BufferRef buffer = driver.GetBuffer(block, 1);
-    buffer.PrepareToWrite();
-    buffer.Data()[0] = 'x';
-    buffer.MarkDirty();
+    *driver.GetBuffer(block, 1).Change() = 'x';
   }
-  disk.Fail(2);
+  disk.RefuseWrite(2);
   const Common::Error error = Failure([&] { driver.Flush(); });
   EXPECT_EQ(error.Code(), 0x40003u);
   EXPECT_EQ(error.Inner().Code(), 0x10D007u);
@@ -120,8 +115,11 @@ TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
   EXPECT_EQ(disk.bytes[37 * 512], 'x') << "a failure must not stop the others";
   disk.requests.clear();
   driver.Flush();
-  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kWrite, 35, 1}}));
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kWrite, 35, 1}, {Fdisk::kFlush, 0, 0}}));
   EXPECT_EQ(disk.bytes[35 * 512], 'x');
+  disk.requests.clear();
+  driver.Flush();
+  EXPECT_EQ(disk.requests.size(), 0u) << "nothing has changed since";
 }
 
 TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
@@ -134,26 +132,23 @@ TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
   EXPECT_FALSE(driver.FindBuffer(256)) << "the oldest";
   EXPECT_TRUE(driver.FindBuffer(16 * 256));
 
-  // A dirty one is written before it goes.
-  BufferRef dirty = load(20);
-  dirty.PrepareToWrite();
-  dirty.Data()[0] = 'x';
-  dirty.MarkDirty();
-  dirty.Release();
-  for (uint64_t i = 1; i < 17; ++i) load(i);
-  EXPECT_FALSE(driver.FindBuffer(20 * 256));
-  EXPECT_EQ(disk.bytes[20 * kMiB], 'x');
+  // A changed one isn't written while an operation runs, which may have done half of its work.
+  driver.Run([&] {
+    for (uint64_t i = 1; i < 20; ++i) *load(i).Change() = 'x';
+    driver.Run([&] { load(20); });
+    EXPECT_EQ(disk.bytes[kMiB], 'a');
+    EXPECT_TRUE(driver.FindBuffer(5 * 256));
+  });
+  EXPECT_EQ(disk.bytes[kMiB], 'x');
+  EXPECT_FALSE(driver.FindBuffer(256));
 }
 
 TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
   MemoryDisk disk(std::string(40 * kMiB, 'a'), 4096);
   Driver driver(&disk, 0, 10240, {});
-  driver.GetBuffer(0, 1).PrepareToWrite();
   disk.write_protected = true;
   for (uint64_t i = 0; i < 20; ++i) {
-    BufferRef buffer = driver.GetBuffer(1 + i * 256, 256);
-    buffer.Data()[0] = 'x';
-    buffer.MarkDirty();
+    driver.Run([&] { *driver.GetBuffer(1 + i * 256, 256).Change() = 'x'; });
   }
   disk.write_protected = false;
   driver.Flush();
@@ -166,13 +161,35 @@ TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
 
 TEST_F(BlockCache, ReadsAroundCachedRuns) {
   alignas(512) char memory[10 * 512];
-  driver.GetBuffer(14, 1).Data()[0] = 'c';
+  *driver.GetBuffer(14, 1).Change() = 'c';
   disk.requests.clear();
   driver.ReadNoCache(memory, 10, 10, 1, 0);
   EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kRead, 40, 4}, {Fdisk::kRead, 45, 5}}));
   std::string expected = Pattern(50).substr(40 * 512);
   expected[4 * 512] = 'c';
   EXPECT_EQ(std::string(memory, sizeof(memory)), expected);
+}
+
+// Two copies of one block would lose the changes of one of them.
+TEST_F(BlockCache, RefusesRunsThatOverlap) {
+  const BufferRef run = driver.GetBuffer(8, 8);
+  for (const auto& [block, count] : {std::pair{10, 1}, {15, 4}, {4, 5}, {4, 20}}) {
+    EXPECT_EQ(Failure([&] { driver.GetBuffer(block, count); }).Code(), 0x4000Du) << block;
+  }
+  EXPECT_EQ(driver.GetBuffer(7, 1).Data()[0], 37);
+  EXPECT_EQ(driver.GetBuffer(16, 1).Data()[0], 46);
+}
+
+// What lies behind `filled` are old contents of the disk.
+TEST_F(BlockCache, WritesIntoWhatWasNeverFilled) {
+  driver.WriteBytes("xyz", 9 * 512 + 100, 3, 4, 0, 9 * 512 + 50);
+  driver.WriteBytes("xyz", 12 * 512 + 100, 3, 4, 0, 9 * 512 + 50);
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kRead, 38, 4}}));
+  driver.Flush();
+  std::string expected = Pattern(100);
+  expected.replace(39 * 512 + 50, 7 * 512 - 50, 7 * 512 - 50, '\0');
+  expected.replace(39 * 512 + 100, 3, "xyz").replace(42 * 512 + 100, 3, "xyz");
+  EXPECT_EQ(disk.bytes, expected);
 }
 
 TEST_F(BlockCache, SaysWhyAWriteFailed) {
@@ -205,7 +222,7 @@ TEST(BlockRoads, AgreeOnEveryByte) {
     const uint64_t count = 1 + below(kBase + last_chunk * kChunk - first);
     const uint64_t offset = first * kBlockSize;
     const uint64_t size = count * kBlockSize;
-    switch (below(5)) {
+    switch (below(7)) {
       case 0: {
         driver.ReadNoCache(data, first, count, kChunk, kBase);
         ASSERT_EQ(memcmp(data, &model[offset], size), 0) << step;
@@ -228,10 +245,20 @@ TEST(BlockRoads, AgreeOnEveryByte) {
         const uint64_t chunk = kBase + below(last_chunk) * kChunk;
         BufferRef buffer = driver.GetBuffer(chunk, kChunk);
         ASSERT_EQ(memcmp(buffer.Data(), &model[chunk * kBlockSize], buffer.Size()), 0) << step;
-        buffer.PrepareToWrite();
         const uint64_t at = below(buffer.Size());
-        buffer.Data()[at] = model[chunk * kBlockSize + at] = char(random());
-        buffer.MarkDirty();
+        buffer.Change()[at] = model[chunk * kBlockSize + at] = char(random());
+        break;
+      }
+      case 5: {
+        const uint64_t skipped = below(size);
+        const uint64_t part = 1 + below(size - skipped);
+        for (uint64_t i = 0; i < part; ++i) data[i] = model[offset + skipped + i] = char(random());
+        driver.WriteBytes(data, offset + skipped, part, kChunk, kBase, model.size());
+        break;
+      }
+      case 6: {
+        model.replace(offset, size, size, '\0');
+        driver.WriteZeros(first, count);
         break;
       }
       case 4: {

@@ -43,6 +43,18 @@ TEST(Mount, TakesTheDiskWithTheVolume) {
   EXPECT_TRUE(std::unique_ptr<i_dir::iterator>(boot->GetIterator()));
 }
 
+TEST(Mount, TellsWhyAKnownVolumeIsRefused) {
+  const auto reason = [](const std::string& start) {
+    std::unique_ptr<Fdisk::SimpleDisk> disk =
+        std::make_unique<MemoryDisk>(start + std::string(64 * 512 - start.size(), 'x'));
+    Common::Error error;
+    EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRoot(disk, &error), nullptr);
+    return error.Code();
+  };
+  EXPECT_EQ(reason(""), 0u);
+  EXPECT_EQ(reason(std::string(1024 + 0x38, '\xFF') + "\x53\xEF"), 0x4000Eu) << "ext";
+}
+
 TEST(Mount, DeclinesAnUnreadableDisk) {
   MemoryDisk disk(std::string(64 * 512, 'x'));
   disk.Fail(1);
