@@ -16,6 +16,7 @@ from processes import CORES, ROOT, build, run
 
 MACHINE_TESTS = ROOT / "tests/machine"
 UNIT_TEST_PRESETS = ["host", "host32"]
+FOREIGN_PRESET = "host32"  # machines exist whose kernel runs no 32-bit programs
 SECONDS = 900  # for one process; machines have shorter limits of their own
 
 # A test's name, what it printed, and how it ended.
@@ -48,6 +49,9 @@ class Run:
                 for preset in presets:
                     if not await build(preset):
                         self._add(Result(f"building {preset}", "failed"))
+                    elif preset == FOREIGN_PRESET and not await self._runs_programs_of(preset):
+                        self._add(Result(f"the unit tests of {preset}", "skipped",
+                                         "This machine's kernel runs no 32-bit programs."))
                     elif preset in UNIT_TEST_PRESETS:
                         tests.create_task(self._unit_tests(preset))
                     elif preset == "efi":
@@ -103,6 +107,18 @@ class Run:
             self._add(Result(f"{name} ({seconds})", "passed"))
 
     # Unit tests: one program a preset, run several times at once with a part of the tests each
+
+    async def _runs_programs_of(self, preset):
+        program = ROOT / "build" / preset / "smallest"
+        source = program.with_suffix(".c")
+        source.write_text("int main(void) { return 0; }\n")
+        status, output = await run("cc", "-m32", source, "-o", program)
+        if status:
+            raise RuntimeError(output)
+        try:
+            return (await run(program))[0] == 0
+        except OSError:  # the format is unknown
+            return False
 
     async def _unit_tests(self, preset):
         program = ROOT / "build" / preset / "unit_tests"
