@@ -17,7 +17,7 @@ using Fields = std::vector<std::string>;
 void WriteFrom(rio_file& to, const std::string& path) {
   std::ifstream from(path, std::ios::binary);
   if (!from) throw std::runtime_error("can't open " + path);
-  constexpr size_t kPiece = 1 << 20;
+  constexpr size_t kPiece = 16 << 20;
   const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(4096, kPiece), free);
   while (from.read(static_cast<char*>(piece.get()), kPiece), from.gcount()) {
     to.Write(piece.get(), uint32_t(from.gcount()));
