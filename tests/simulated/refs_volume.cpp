@@ -240,9 +240,11 @@ class RefsBuilder {
     std::string data =
         file.content.substr(extent.start * cluster_size_, extent.count * cluster_size_);
     data.resize(extent.count * cluster_size_);
+    const uint64_t start = extent.start * cluster_size_;
     const uint64_t valid = file.valid_size.value_or(UINT64_MAX);
-    for (uint64_t i = 0; i < data.size(); ++i) {
-      if (extent.start * cluster_size_ + i >= valid) data[i] = '?';
+    if (valid < start + data.size()) {
+      const uint64_t kept = valid - std::min(valid, start);
+      data.replace(kept, data.npos, data.size() - kept, '?');
     }
     return data;
   }

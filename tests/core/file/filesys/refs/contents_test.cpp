@@ -4,11 +4,8 @@
 #include <random>
 #include <set>
 
-#include "core/common/error_text.h"
 #include "core/common/file_errors.h"
-#include "core/common/text.h"
-#include "core/file/filesys/mount/factories.h"
-#include "tests/simulated/refs_volume.h"
+#include "tests/core/file/filesys/refs/refs_mount.h"
 
 // Volumes must show exactly what was put in, however it lies on them.
 
@@ -16,22 +13,23 @@ namespace {
 
 using Simulated::RefsEntry;
 using Simulated::RefsOptions;
-using Simulated::RefsVolume;
-
-std::string Utf8(const char16_t* text) {
-  std::string result;
-  Common::Utf16ToUtf8(result, text);
-  return result;
-}
 
 void ExpectNoError(file_object& object) {
-  EXPECT_FALSE(object.HasError()) << Utf8(Common::FormatErrorChain(object.TakeError()).c_str());
+  EXPECT_FALSE(object.HasError()) << TellChain(object.TakeError());
 }
 
 std::string RandomBytes(size_t size) {
-  static std::mt19937 random(size_t(4711));
+  static std::mt19937 random(4711);
   std::string bytes(size, '\0');
   for (char& byte : bytes) byte = char(random());
+  return bytes;
+}
+
+// Cheaper for large files. No piece of it is like another.
+std::string Numbers(size_t size) {
+  std::string bytes(size, ' ');
+  for (size_t i = 0; i + 8 <= size; i += 512)
+    bytes.replace(i, 8, std::to_string(10000000 + i / 512));
   return bytes;
 }
 
@@ -43,30 +41,32 @@ std::string Text(size_t size) {
   return text;
 }
 
-std::string ReadAt(ri_file& file, uint64_t offset, size_t size) {
-  std::string bytes(size + 1, '\0');
+// Whether the file holds these bytes there, read into memory that isn't aligned.
+bool Holds(ri_file& file, uint64_t offset, std::string_view expected, size_t more = 0) {
+  static std::string memory;
+  memory.resize(std::max(memory.size(), expected.size() + more + 1));
   uint32_t got = 0;
   file.Seek(offset);
-  file.Read(bytes.data() + 1, uint32_t(size), &got);  // into memory that isn't aligned
+  file.Read(memory.data() + 1, uint32_t(expected.size() + more), &got);
   ExpectNoError(file);
-  return bytes.substr(1, got);
+  return std::string_view(memory).substr(1, got) == expected;
 }
 
-void ExpectContent(ri_file& file, const std::string& content) {
+void ExpectContent(ri_file& file, std::string_view content) {
   const size_t size = content.size();
   ASSERT_EQ(file.GetSize(), size);
-  ASSERT_TRUE(ReadAt(file, 0, size + 1) == content);
+  ASSERT_TRUE(Holds(file, 0, content, 1)) << "as a whole";
   for (size_t piece = size / 7 + 1, i = 0; i < size; i += piece) {
-    ASSERT_TRUE(ReadAt(file, i, piece) == content.substr(i, piece)) << "in order, at " << i;
+    ASSERT_TRUE(Holds(file, i, content.substr(i, piece))) << "in order, at " << i;
   }
-  for (size_t piece = size / 5 + 13, end = size; end != 0; end -= std::min(end, piece)) {
-    const size_t start = end - std::min(end, piece);
-    ASSERT_TRUE(ReadAt(file, start, end - start) == content.substr(start, end - start))
+  for (size_t piece = size / 5 + 13, end = size, start; end != 0; end = start) {
+    start = end - std::min(end, piece);
+    ASSERT_TRUE(Holds(file, start, content.substr(start, end - start)))
         << "backwards, at " << start;
   }
-  for (size_t i = 0; i < 30 && size; ++i) {
-    const size_t start = i * 7654321 % size;
-    ASSERT_TRUE(ReadAt(file, start, 999) == content.substr(start, 999)) << "at " << start;
+  // Jumps to every cluster, and into the middle of extents.
+  for (size_t start = size & ~size_t(4095); start; start -= 4096) {
+    ASSERT_TRUE(Holds(file, start - 9, content.substr(start - 9, 99))) << "at " << start - 9;
   }
 }
 
@@ -95,8 +95,12 @@ void ExpectEntries(rio_dir& root, const std::vector<RefsEntry>& entries) {
   }
 }
 
-std::vector<RefsEntry> Entries(const RefsOptions& options) {
-  const uint32_t cluster = options.version == 1 ? 16384 : options.cluster_size;
+uint32_t ClusterSize(const RefsOptions& options) {
+  return options.version == 1 ? 16384 : options.cluster_size;
+}
+
+std::vector<RefsEntry> SomeEntries(const RefsOptions& options) {
+  const uint32_t cluster = ClusterSize(options);
   std::string holes(20 * cluster, '\0');
   for (size_t i = 0; i < 20; i += 3) holes[i * cluster + 99] = 'x';
   std::string unwritten = RandomBytes(3 * cluster + 1234);
@@ -108,22 +112,56 @@ std::vector<RefsEntry> Entries(const RefsOptions& options) {
       {u"boot/Größe und Ключ/VMLinuz", {}, RandomBytes(3000000)},
       {u"empty"},
       {.path = u"boot/tiny", .content = "timeout=5", .is_inline = options.version != 1},
-      {.path = u"boot/odd", .content = RandomBytes(77777), .extent_size = 2},
       {.path = u"unwritten", .content = unwritten, .valid_size = 3 * cluster + 1234},
       {.path = u"sums", .content = RandomBytes(500001), .extent_size = 7, .checksum_size = 8},
   };
   if (options.version != 1) {
     entries.push_back({.path = u"holes", .content = holes, .has_holes = true});
-    entries.push_back({.path = u"holes2", .content = holes, .checksum_size = 4, .has_holes = true});
-    entries.push_back({.path = u"sums4", .content = Text(500001), .checksum_size = 4});
+    entries.push_back(
+        {.path = u"holes with sums", .content = holes, .checksum_size = 4, .has_holes = true});
+    entries.push_back({.path = u"short sums", .content = Text(500001), .checksum_size = 4});
     entries.push_back(
         {.path = u"boot/once", .content = RandomBytes(5000), .second_path = u"twice"});
   }
   return entries;
 }
 
+// So many that their tables have branches.
+std::vector<RefsEntry> ManyEntries(const RefsOptions& options) {
+  const uint32_t extent_size = options.version == 1 ? 1 : 2;
+  std::vector<RefsEntry> entries{
+      {.path = u"pieces",
+       .content = Numbers(3000 * extent_size * ClusterSize(options) - 99),
+       .extent_size = extent_size},
+      {u"many", RefsEntry::kFolder}};
+  for (int i = 0; i < 5000; ++i) {
+    const std::string name = "many/name-" + std::to_string(i);
+    entries.push_back({std::u16string(name.begin(), name.end())});
+  }
+  return entries;
+}
+
+// Each container holds two files, which are packed well and not at all.
+std::vector<RefsEntry> PackedEntries(const RefsOptions& options) {
+  std::vector<RefsEntry> entries;
+  for (uint32_t slab = 1; slab <= options.slabs.size(); ++slab) {
+    const auto number = char16_t(u'a' + slab);
+    entries.push_back({.path = {u'r', number},
+                       .content = RandomBytes(70001),
+                       .extent_size = 3,
+                       .checksum_size = slab % 3 * 4,
+                       .slab = slab});
+    entries.push_back({.path = {u't', number},
+                       .content = Text(200000 + slab * 777),
+                       .extent_size = 9,
+                       .slab = slab});
+  }
+  return entries;
+}
+
 struct Volume {
   const char* name;
+  std::vector<RefsEntry> (*entries)(const RefsOptions&);
   RefsOptions options;
 };
 
@@ -135,20 +173,30 @@ class RefsContents : public testing::TestWithParam<Volume> {};
 
 TEST_P(RefsContents, AreWhatWasPutIn) {
   const RefsOptions& options = GetParam().options;
-  const std::vector<RefsEntry> entries = Entries(options);
-  RefsVolume volume(entries, options);
-  Common::Error reason;
-  const FileSystemDriverRef driver = CreateReFSDriver(
-      {.disk = &volume, .start = 0, .size = volume.GetLastBlock() + 1, .reason = &reason});
-  ASSERT_TRUE(driver) << Utf8(Common::FormatErrorChain(reason).c_str());
-  ExpectEntries(*driver->OpenRootDirectory(), entries);
+  const std::vector<RefsEntry> entries = GetParam().entries(options);
+  MountedRefs mounted(entries, options);
+  ASSERT_TRUE(mounted.root) << TellChain(mounted.reason);
+  ExpectEntries(*mounted.root, entries);
+  // Once more, now that the cache holds what it can.
+  if (!options.slabs.empty()) ExpectEntries(*mounted.root, entries);
 }
 
+const Simulated::RefsSlab kStored{}, kLz4{.compression = 1},
+    kZstd{.compression = 2, .chunk_clusters = 16, .chunks_per_record = 2, .range_count = 5};
+
 const Volume kVolumes[] = {
-    {"Clusters4K", {}},
-    {"Clusters64K", {.cluster_size = 65536, .is_late = true}},
-    {"Scattered", {.is_late = true, .is_scattered = true, .keys_are_starts = true}},
-    {"Version1", {.version = 1}},
+    {"Clusters4K", SomeEntries, {}},
+    {"Clusters64K", SomeEntries, {.cluster_size = 65536, .is_late = true}},
+    {"Sectors4K", SomeEntries, {.sector_size = 4096}},
+    {"ScatteredNodes", SomeEntries, {.is_late = true, .is_scattered = true}},
+    {"Version1", SomeEntries, {.version = 1}},
+    {"ManyEntries", ManyEntries, {}},
+    {"ManyEntriesWithStartsAsKeys", ManyEntries, {.is_late = true, .keys_are_starts = true}},
+    {"ManyEntriesInVersion1", ManyEntries, {.version = 1}},
+    {"Packed",
+     PackedEntries,
+     {.slabs = {kStored, kLz4, kZstd, kStored, kLz4, kZstd, kStored, kLz4, kZstd, kStored}}},
+    {"PackedClusters64K", PackedEntries, {.cluster_size = 65536, .slabs = {kStored, kLz4, kZstd}}},
 };
 
 INSTANTIATE_TEST_SUITE_P(, RefsContents, testing::ValuesIn(kVolumes),
