@@ -73,9 +73,10 @@ void ReFSv1Driver::ReadUpcaseTable(TreeCursor& volume_table) {
               extent.checksum_kind == kCrc64OfBlocks &&
               extent.checksum_bytes == kClusters * sizeof(uint64_t),
           kHere.At());
+  const Bytes checksums = Part(first->value, sizeof(ExtentRecordV1), extent.checksum_bytes);
+  uint32_t done = 0;
   ReadUnits(reinterpret_cast<uint8_t*>(upcase_), extent.first_cluster * kClusterSize, 0,
-            sizeof(upcase_),
-            {kCrc64, Part(first->value, sizeof(ExtentRecordV1), extent.checksum_bytes)});
+            sizeof(upcase_), {kCrc64, checksums}, &done);
 }
 
 TreeNode ReFSv1Driver::LoadNode(Bytes bytes, uint64_t table) {

@@ -24,24 +24,23 @@ void ReFSMappedFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_
   while (*done < wanted) {
     const uint64_t position = offset + *done;
     uint8_t* to = static_cast<uint8_t*>(buffer) + *done;
-    uint64_t length = wanted - *done;
     if (position >= valid_size_) {
-      memset(to, 0, length);
+      memset(to, 0, wanted - *done);
+      *done = uint32_t(wanted);
+      return;
+    }
+    const Stretch stretch = FindStretch(position);
+    const uint64_t length =
+        std::min({wanted - *done, valid_size_ - position, stretch.end - position});
+    if (stretch.kind == Stretch::kOnDisk) {
+      volume_.ReadUnits(to, stretch.position + position - stretch.start,
+                        position - stretch.extent_start, length, stretch.checksums, done);
+      continue;
+    }
+    if (stretch.kind == Stretch::kInMemory) {
+      CopyChecked(to, stretch, position, length);
     } else {
-      const Stretch stretch = FindStretch(position);
-      length = std::min({length, valid_size_ - position, stretch.end - position});
-      switch (stretch.kind) {
-        case Stretch::kHole:
-          memset(to, 0, length);
-          break;
-        case Stretch::kOnDisk:
-          volume_.ReadUnits(to, stretch.position + position - stretch.start,
-                            position - stretch.extent_start, length, stretch.checksums);
-          break;
-        case Stretch::kInMemory:
-          CopyChecked(to, stretch, position, length);
-          break;
-      }
+      memset(to, 0, length);
     }
     *done += uint32_t(length);
   }

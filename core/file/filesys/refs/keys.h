@@ -8,7 +8,7 @@
 // What a search in a tree is for.
 namespace refs {
 
-// Both letter cases of a UTF-16 unit have one upper-case form, which the volume itself defines.
+// The upper-case form of each UTF-16 unit. Every volume brings its own.
 using UpcaseTable = little_uint16_t[0x10000];
 
 class Comparison {

@@ -87,30 +87,34 @@ FileSystemBufferHolder::BufferRef ReFSVolume::GetClusters(uint64_t first, uint64
 }
 
 void ReFSVolume::ReadUnits(uint8_t* to, uint64_t position, uint64_t offset, uint64_t count,
-                           const UnitChecksums& checksums) {
+                           const UnitChecksums& checksums, uint32_t* done) {
   const uint32_t unit_size = BytesPerUnit();
-  const auto verify = [&](const auto& data, uint64_t unit) {
-    if (checksums.kind != kNoChecksums) VerifyChecksum(checksums.Of(unit), data);
+  const auto verify = [&](const auto& data) {
+    if (checksums.kind != kNoChecksums) VerifyChecksum(checksums.Of(offset / unit_size), data);
   };
-  while (count) {
-    const uint64_t in_unit = offset % unit_size;
-    uint64_t moved;
-    if (in_unit == 0 && count >= unit_size) {
-      moved = count - count % unit_size;
-      ReadNoCache(to, position / BlockSize(), moved / BlockSize(), blocks_per_unit_, 0);
-      for (uint64_t done = 0; done < moved; done += unit_size) {
-        verify(Bytes(to + done, unit_size), (offset + done) / unit_size);
-      }
-    } else {
-      moved = std::min(count, unit_size - in_unit);
-      const BufferRef unit = GetBuffer((position - in_unit) / BlockSize(), blocks_per_unit_);
-      verify(unit, offset / unit_size);
-      memcpy(to, unit.Data() + in_unit, moved);
-    }
+  const auto advance = [&](uint64_t moved) {
     to += moved;
     position += moved;
     offset += moved;
     count -= moved;
+    *done += uint32_t(moved);
+  };
+  while (count) {
+    const uint64_t in_unit = offset % unit_size;
+    if (in_unit == 0 && count >= unit_size) {
+      const uint64_t units = count / unit_size;
+      ReadNoCache(to, position / BlockSize(), units * blocks_per_unit_, blocks_per_unit_, 0);
+      for (uint64_t i = 0; i < units; ++i) {
+        verify(Bytes(to, unit_size));
+        advance(unit_size);
+      }
+    } else {
+      const BufferRef unit = GetBuffer((position - in_unit) / BlockSize(), blocks_per_unit_);
+      verify(unit);
+      const uint64_t moved = std::min(count, unit_size - in_unit);
+      memcpy(to, unit.Data() + in_unit, moved);
+      advance(moved);
+    }
   }
 }
 

@@ -33,7 +33,6 @@ struct EntryDetails {
 class ReFSVolume : public FileSystemDriverWindows {
  public:
   using FileSystemDriverWindows::FileSystemDriverWindows;
-  ~ReFSVolume() override { ClearDirectoryCache(); }  // directories hold nodes
 
   std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) override;
   const char* FSType() override { return "ReFS"; }
@@ -74,9 +73,10 @@ class ReFSVolume : public FileSystemDriverWindows {
   TreeCursor OpenTable(uint64_t table) { return {*this, FindTreeRoot(table), table}; }
   BufferRef GetClusters(uint64_t first, uint64_t count);
   // `count` bytes that lie `offset` bytes behind the start of an extent with these checksums. On
-  // the disk they begin at `position`, in bytes from the start of the volume.
+  // the disk they begin at `position`, in bytes from the start of the volume. `done` grows by those
+  // that came and are sound, also before a failure.
   void ReadUnits(uint8_t* to, uint64_t position, uint64_t offset, uint64_t count,
-                 const UnitChecksums& checksums);
+                 const UnitChecksums& checksums, uint32_t* done);
 
   // The file whose data the value describes: the one that's open already, or a new one, made with
   // these arguments.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <random>
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/refs/checksum.h"
@@ -33,15 +34,17 @@ std::string ReadAll(MountedRefs& mounted) {
     const uint32_t code = object.TakeError().Code();
     if (code != usual && result == mounted.Label()) result += " " + std::to_string(code & 0xFF);
   };
-  const std::function<void(i_dir&)> walk = [&](i_dir& directory) {
+  const std::function<void(i_dir&, int)> walk = [&](i_dir& directory, int depth) {
     const std::unique_ptr<i_dir::iterator> entry(directory.GetIterator());
     check(directory);
     if (!entry) return;
     for (; !entry->HasError(); entry->Next()) {
+      entry->SymbolicLinkTarget();
+      check(*entry);
       if (entry->FileType() >= kDirectory) {
         const std::unique_ptr<i_dir> inner(directory.OpenDir(entry.get()));
         check(directory);
-        if (inner) walk(*inner);
+        if (inner && depth < 3) walk(*inner, depth + 1);
         continue;
       }
       const std::unique_ptr<ri_file> file(directory.Open(entry.get(), true));
@@ -53,7 +56,7 @@ std::string ReadAll(MountedRefs& mounted) {
     }
     check(*entry, Common::kEndOfFile.code);
   };
-  walk(*mounted.root);
+  walk(*mounted.root, 0);
   return result;
 }
 
@@ -185,6 +188,7 @@ const Damage kDamages[] = {
     {"value outside", "node 600", kUnreadable, Put(88 + 36 + 12, 0x4000u)},
 
     {"data", "folder/sums", kUnreadable, {}},
+    {"data that may not be there", "node 600", "Größe 3 14", Replace<uint64_t>(0x180050, 0x180040)},
     {"unknown compression", "node b", kUnreadable, PutInValue(kPacked, 48, 3u)},
     {"chunks of no size", "node b", kUnreadable, PutInValue(kPacked, 52, 0u)},
     {"huge chunks", "node b", kUnreadable, PutInValue(kPacked, 52, 0x80000000u)},
@@ -226,6 +230,36 @@ const Damage kDamagesV1[] = {
 };
 
 INSTANTIATE_TEST_SUITE_P(, DamagedRefsV1, testing::ValuesIn(kDamagesV1));
+
+// For a long hunt, run it with --gtest_shuffle --gtest_repeat=1000: each round has other damage.
+TEST(RefsDamage, AtRandomEndsInAnError) {
+  std::mt19937 random(uint32_t(testing::UnitTest::GetInstance()->random_seed()));
+  for (int round = 0; round < 60; ++round) {
+    RefsOptions options{.version = round % 3 ? 3u : 1u, .is_late = round % 2 != 0};
+    options.slabs = {{.compression = 1}};
+    std::string content(60000, 'x');
+    content.replace(20000, 20000, 20000, '\0');
+    std::vector<RefsEntry> entries{
+        {u"folder", RefsEntry::kFolder},
+        {u"folder/link", RefsEntry::kLink, "", u"\\??\\C:"},
+        {u"mount", RefsEntry::kMountPoint, "", u"\\??\\C:"},
+        {.path = u"sums", .content = content, .extent_size = 1, .checksum_size = 8}};
+    if (options.version == 3) {
+      entries.push_back({.path = u"twice", .content = "x", .second_path = u"b", .is_inline = true});
+      entries.push_back({.path = u"holes", .content = content, .has_holes = true});
+      entries.push_back({.path = u"packed", .content = content, .slab = 1});
+    }
+    options.change = [&](const std::string&, uint64_t, std::string& page) {
+      if (random() % 12) return;
+      const size_t used = page.find_last_not_of('\0') + 1;
+      const char changes[] = {0, 1, -1, '\x7F', char(random())};
+      // Most of what matters lies in front.
+      page[random() % (random() % 2 ? used : std::min<size_t>(used, 400))] = changes[random() % 5];
+    };
+    MountedRefs mounted(entries, options);
+    ReadAll(mounted);
+  }
+}
 
 // Sets four bytes so that the page gets this CRC-32C: each of their bits changes it in a way of its
 // own.
