@@ -6,7 +6,7 @@ import subprocess
 import tempfile
 import time
 
-from disks import MIB, ext_volume, fat_volume
+from disks import MIB, ext_volume, fat_volume, lay_out, run
 from linux import archive, kernel
 from machine import BUILD, LOADER, Machine
 
@@ -40,10 +40,18 @@ def time_to_kernel(folder, files, first_line):
         machine.stop()
 
 
+def refs_volume(path, files, **_):
+    """Makes a ReFS volume of a fitting size that holds these files."""
+    with tempfile.TemporaryDirectory(dir=path.parent) as folder:
+        lay_out(folder, files)
+        run(BUILD / "release/refs_volume", path, *pathlib.Path(folder).iterdir())
+    return path
+
+
 def main(folder):
     content = os.urandom(400 * MIB)
     print("Reading a file of 400 MiB, compared with reading its whole volume from end to end:")
-    for name, make in [("FAT", fat_volume), ("ext4", ext_volume)]:
+    for name, make in [("FAT", fat_volume), ("ext4", ext_volume), ("ReFS", refs_volume)]:
         volume = make(folder / name, {"file": content}, size=440 * MIB)
         compare(name, lambda: time_of(BUILD / "release/volume", "read", volume, "file"),
                 lambda: time_of("cat", volume))

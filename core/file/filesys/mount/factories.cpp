@@ -2,6 +2,8 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/refs/driver.h"
+#include "core/file/filesys/refs/driver_v1.h"
 
 namespace {
 
@@ -64,6 +66,13 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
+// Its drivers take no filter.
+FileSystemDriverRef CreateReFSDriver(const VolumeSource& source) {
+  if (source.filter_size) return nullptr;
+  if (auto driver = TryDriver<refs::ReFSDriver>(source, source.first_block)) return driver;
+  return TryDriver<refs::ReFSv1Driver>(source, source.first_block);
+}
+
 // These have no driver yet.
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
@@ -71,10 +80,6 @@ FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
 }
 
 FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
-  return nullptr;
-}
-
-FileSystemDriverRef CreateReFSDriver(const VolumeSource&) {
   return nullptr;
 }
 
