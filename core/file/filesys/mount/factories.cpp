@@ -2,6 +2,7 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/hfsplus/driver.h"
 
 namespace {
 
@@ -64,11 +65,11 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
-// These have no driver yet.
-
-FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource& source) {
+  return TryDriver<hfsplus::HFSPlusDriver>(source, source.filter, source.filter_size);
 }
+
+// These have no driver yet.
 
 FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
   return nullptr;
