@@ -2,6 +2,7 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/refs/driver.h"
 #include "core/file/filesys/refs/driver_v1.h"
 
@@ -66,6 +67,10 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
+FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource& source) {
+  return TryDriver<hfsplus::HFSPlusDriver>(source, source.filter, source.filter_size);
+}
+
 // Its drivers take no filter.
 FileSystemDriverRef CreateReFSDriver(const VolumeSource& source) {
   if (source.filter_size) return nullptr;
@@ -74,10 +79,6 @@ FileSystemDriverRef CreateReFSDriver(const VolumeSource& source) {
 }
 
 // These have no driver yet.
-
-FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
-  return nullptr;
-}
 
 FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
   return nullptr;

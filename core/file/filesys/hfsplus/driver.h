@@ -1,0 +1,68 @@
+#pragma once
+
+#include "core/file/filesys/framework/posix.h"
+#include "core/file/filesys/hfsplus/attributes_file.h"
+#include "core/file/filesys/hfsplus/catalog_file.h"
+#include "core/file/filesys/hfsplus/extents_overflow_file.h"
+#include "core/file/filesys/hfsplus/replay_items.h"
+#include "core/file/filesys/hfsplus/volume_header.h"
+
+namespace hfsplus {
+
+class HFSPlusFileObject;
+
+// A mounted HFS+ or HFSX volume. Reads, and changes nothing yet. What its journal holds counts as
+// written, without being brought home.
+//
+// "Block" means an allocation block here, which is one or several of the disk's. Files and folders
+// are known by their number in the catalog.
+class HFSPlusDriver : public FileSystemDriverPosix {
+ public:
+  // The filter is a bitmap to take for the volume's own, of so many bytes. With one the volume
+  // can't be changed.
+  HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t partition_size,
+                uint32_t cache_key, const uint8_t* filter = nullptr, uint32_t filter_size = 0);
+  ~HFSPlusDriver() override;
+
+  std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) override;
+  uint64_t GetRootId() override { return kRootFolderId; }
+  const char* FSType() override { return "HFS+"; }
+  void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) override;
+  void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
+  bool CanBackup() override { return true; }
+  void PrepareToWrite() override;
+
+  // --- For the driver's own parts
+
+  uint32_t BytesPerBlock() const { return disk_blocks_per_block_ * BlockSize(); }
+  uint32_t DiskBlocksPerBlock() const { return disk_blocks_per_block_; }
+
+  // The volume's own structures. They stay as long as the driver.
+  const HFSPlusVolumeHeader& Header() const { return *header_; }
+  ExtentsOverflowFile& ExtentsOverflow() const { return *extents_overflow_; }
+  CatalogFile& Catalog() const { return *catalog_; }
+  AttributesFile& Attributes() const { return *attributes_; }
+
+  // Bytes of the volume, the newest that it has. `done` grows by those that came, also before a
+  // failure.
+  void ReadVolume(void* to, uint64_t offset, uint64_t count, uint32_t* done = nullptr);
+  // The same of a fork. Raises "The file is corrupted." past its blocks.
+  void ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
+                uint32_t* done = nullptr);
+  VolumeHeader ReadVolumeHeader(bool is_alternate);
+
+  // The file that is open for the record, or a new one. A hard link opens the file behind it.
+  boost::intrusive_ptr<HFSPlusFileObject> OpenFileObject(const CatalogFileRecord& record);
+  void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
+
+ private:
+  uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
+  HFSPlusReplayItemsMap replay_items_;
+  std::unique_ptr<HFSPlusVolumeHeader> header_;
+  std::unique_ptr<ExtentsOverflowFile> extents_overflow_;
+  std::unique_ptr<CatalogFile> catalog_;
+  std::unique_ptr<AttributesFile> attributes_;
+  std::map<uint32_t, HFSPlusFileObject*> open_files_;
+};
+
+}  // namespace hfsplus
