@@ -212,8 +212,10 @@ bool Run(std::vector<std::string> arguments) {
   Simulated::ImageDisk disk(image, sector);
   const uint64_t start = offset / sector;
   {
+    Common::Error reason;
     const std::unique_ptr<rio_dir> root = FileSystemFactoryTable[0].OpenFileSystemRootInRange(
-        &disk, start, disk.GetLastBlock() + 1 - start);
+        &disk, start, disk.GetLastBlock() + 1 - start, &reason);
+    if (reason.Code() != 0) throw reason;
     if (!root) throw std::runtime_error("no driver takes this volume");
     if (command == "info") {
       PrintInfo(*root);

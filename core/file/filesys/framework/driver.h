@@ -163,7 +163,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   IteratorReference* CreateIteratorReference(std::unique_ptr<IteratorObject> object);
 
   // Lets the volume read as if its journal had been replayed, without writing to it. The mask has a
-  // bit for each type of the resize engine that may be tried. Raises 0x4000D when that isn't
+  // bit for each type of the resize engine that may be tried. Raises kFileCorrupted when that isn't
   // possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 

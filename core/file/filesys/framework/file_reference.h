@@ -16,8 +16,8 @@ struct FileLocationRequest : ioctl_request {
 // lives.
 class FileSystemDriver::FileReference : public rio_file {
  public:
-  // Only CreateFileReference makes them. Raises 0x40007 when another stream on the file, or this
-  // one, doesn't share.
+  // Only CreateFileReference makes them. Raises kOpenFailed when another stream on the file, or
+  // this one, doesn't share.
   FileReference(FileSystemDriver& driver, FilePtr file, bool write, bool shareWrite);
   ~FileReference() override;
 

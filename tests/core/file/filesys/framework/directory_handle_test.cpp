@@ -248,6 +248,39 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
   EXPECT_EQ(this->disk.bytes.substr(4 * 512, 5), "hello");
 }
 
+TYPED_TEST(DirectoryHandles, FlushAllAndTellOfEachFailureOnce) {
+  const auto flush = [&] {
+    ioctl_request request{RequestCode("DMNT")};
+    this->root->IOCTL(&request);
+    return this->root->TakeError().Code();
+  };
+  std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"note", true));
+  file->Write("a", 1);
+  this->driver->refuse_file_flush = true;
+  EXPECT_EQ(flush(), 0x40003u);
+  EXPECT_EQ(this->disk.bytes[4 * 512], 'a') << "one file must not keep the rest off the disk";
+  EXPECT_EQ(this->disk.requests.back().operation, Fdisk::kFlush);
+
+  file.reset();  // fails with nobody to tell
+  this->driver->refuse_file_flush = false;
+  EXPECT_EQ(flush(), 0x40003u);
+  EXPECT_EQ(flush(), 0u);
+}
+
+// As on a volume that Linux wrote: the way leads through the directory that was spelled.
+TYPED_TEST(DirectoryHandles, FindNamesAsTheyWereSpelled) {
+  SmallTree tree = Tree();
+  tree.entries.push_back({u"Boot", 0, kDirectory});
+  tree.entries.push_back({u"other", 5, kDirectory});
+  const FileSystemDriverRef driver = new typename TestFixture::Driver(&this->disk, 0, 64, tree);
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  for (const auto& [path, name] : {std::pair{u"boot", u"vmlinuz"}, {u"Boot", u"other"}}) {
+    const std::unique_ptr<rio_dir> directory(root->OpenDir(path));
+    const std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+    EXPECT_EQ(std::u16string(entry->FileName()), name);
+  }
+}
+
 TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   const std::unique_ptr<ri_file> file(this->root->Open(u"boot/vmlinuz", false));
   alignas(512) char data[8 * 512];
