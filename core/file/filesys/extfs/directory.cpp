@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/common/text.h"
+#include "core/file/filesys/extfs/backup.h"
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/directory_block.h"
 #include "core/file/filesys/extfs/driver.h"
@@ -199,15 +200,27 @@ FilePtr ExtfsDirectory::Open(const std::u16string& name) {
 }
 
 FilePtr ExtfsDirectory::Open(FileSystemDriver::IteratorObject* entry) {
-  auto* own = static_cast<ExtfsBaseIterator*>(entry);
-  if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
-  return Open(*own->GetIdentifier());
+  return OpenEntry(GetEntry(entry));
 }
 
 FilePtr ExtfsDirectory::Open(const file_identifier& id) {
   const auto entry = FindEntry(id);
   if (!entry) throw Common::Error(kHere.At(), Common::kOpenFailed);
   return OpenEntry(*entry);
+}
+
+DirectoryEntry ExtfsDirectory::GetEntry(FileSystemDriver::IteratorObject* entry) {
+  auto* own = static_cast<ExtfsBaseIterator*>(entry);
+  if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  const auto found = FindEntry(*own->GetIdentifier());
+  if (!found) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return *found;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> ExtfsDirectory::Backup(
+    FileSystemDriver::IteratorObject* entry, uint32_t options) {
+  const InodeRef inode = entry ? driver_.OpenInode(GetEntry(entry).inode_index) : inode_;
+  return std::make_unique<ExtfsBackupObject>(driver_, inode, options);
 }
 
 FilePtr ExtfsDirectory::OpenEntry(const DirectoryEntry& entry) {

@@ -68,6 +68,9 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
 
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
+                                                         uint32_t options) override;
+
   FilePtr Create(const std::u16string& name) override;
   void Remove(const std::u16string& name) override { RemoveEntry(name, false); }
   void RemoveDir(const std::u16string& name) override { RemoveEntry(name, true); }
@@ -92,6 +95,8 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   std::optional<DirectoryEntry> ScanEntries(std::string_view name, uint64_t first, uint64_t end);
   // Raises kFileNotFound when there is none.
   DirectoryEntry GetEntry(const std::u16string& name);
+  // The one that a cursor over this directory stands on.
+  DirectoryEntry GetEntry(FileSystemDriver::IteratorObject* entry);
   uint64_t SubdirectoryId(const DirectoryEntry& entry);
   FilePtr OpenEntry(const DirectoryEntry& entry);
 

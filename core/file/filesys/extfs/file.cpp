@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/extfs/backup.h"
 #include "core/file/filesys/extfs/driver.h"
 
 namespace extfs {
@@ -114,6 +115,10 @@ std::unique_ptr<uint8_t[]> ExtfsFile::GetAllocationMap(uint64_t offset, uint64_t
   memcpy(map.get(), &count, sizeof(count));
   if (count) memcpy(map.get() + sizeof(uint64_t), pieces.data(), count * sizeof(Piece));
   return map;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> ExtfsFile::Backup(uint32_t options) {
+  return std::make_unique<ExtfsBackupObject>(driver_, inode_, options);
 }
 
 }  // namespace extfs

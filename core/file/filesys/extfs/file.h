@@ -19,6 +19,7 @@ class ExtfsFile : public FileSystemDriver::FileObject {
   void SetTime(int64_t modification, int64_t creation, int64_t access) override;
   void Flush() override;
   std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length) override;
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(uint32_t options) override;
 
  private:
   ExtfsDriver& driver_;

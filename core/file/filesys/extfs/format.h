@@ -197,6 +197,33 @@ static_assert(sizeof(AttributeHeader) == 32);
 
 inline constexpr uint32_t kAttributeMagic = 0xEA020000;  // also before those in an inode's record
 
+// The name follows it. The first one whose first four bytes are 0 ends the entries.
+struct AttributeEntry {
+  uint8_t name_length;
+  uint8_t name_index;  // what stands before the name
+  little_uint16_t value_offset;
+  little_uint32_t value_inode;
+  little_uint32_t value_size;
+  little_uint32_t hash;
+};
+static_assert(sizeof(AttributeEntry) == 16);
+
+// Access lists are kept shorter than they are handed out: most of their entries have no id.
+struct AccessEntry {
+  little_uint16_t tag;
+  little_uint16_t permissions;
+};
+static_assert(sizeof(AccessEntry) == 4);
+
+enum AccessTag : uint16_t {
+  kOwner = 0x1,
+  kNamedUser = 0x2,  // an id follows, here and for kNamedGroup
+  kOwningGroup = 0x4,
+  kNamedGroup = 0x8,
+  kMask = 0x10,
+  kOthers = 0x20,
+};
+
 // The root of an extent tree is the inode's block area, its other nodes are blocks.
 struct ExtentHeader {
   little_uint16_t magic;
