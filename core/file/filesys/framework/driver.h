@@ -87,8 +87,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   // Before the volume's first change, in memory too. May refuse it, then and whenever it's asked
   // again: a driver that mounted read-only raises kReadOnly. May write itself, and must bear to be
-  // repeated after a failure.
-  virtual void PrepareToWrite() {}
+  // repeated after a failure. A driver that replays its journal in memory calls the one here before
+  // it writes: the volume is then read from its own disk again, or the change is refused.
+  virtual void PrepareToWrite();
   // Brings into the cache what the driver keeps outside it.
   virtual void FlushMetadata() {}
   // Writes a changed buffer: to its own place, unless the driver keeps it at several.
@@ -188,6 +189,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void CheckRange(uint64_t block, uint64_t count) const;
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);
+  Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
+  uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   void TestWriting();
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
@@ -196,6 +199,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;
+  std::unique_ptr<Fdisk::SimpleDisk> overlay_;  // what a replay put in the disk's place
   const uint64_t partition_start_;
   const uint64_t volume_size_;
   bool change_begun_ = false;
