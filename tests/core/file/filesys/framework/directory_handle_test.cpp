@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/common/error_record.h"
+#include "core/file/filesys/framework/file_reference.h"
+#include "core/resizer/snapshot_emulation.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
 
@@ -295,6 +297,30 @@ TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   EXPECT_EQ(file->TakeError().Code(), 0x40001u);
   file->Read(data, 1, &got);
   EXPECT_EQ(got, 1u);
+}
+
+// A disk that reads ahead is told of each piece of a file once, before it's read.
+TEST(ReadAhead, OrdersOneRunAfterTheOther) {
+  struct Prefetching : resizer::SnapshotEmulation {
+    using SnapshotEmulation::SnapshotEmulation;
+    std::vector<std::pair<uint64_t, uint64_t>> orders;
+    uint64_t Prefetch(uint64_t first_block, uint64_t count) override {
+      orders.emplace_back(first_block, count);
+      return count;
+    }
+  };
+  MemoryDisk memory(Contents());
+  Prefetching disk(memory);
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, Tree());
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  const std::unique_ptr<ri_file> file(root->Open(u"boot/vmlinuz", false));
+  ReadAheadRequest request{{RequestCode("ADVS")}, 0, file->GetSize(), 1};
+  file->IOCTL(&request);
+  std::string data(file->GetSize(), 0);
+  for (size_t i = 0; i < data.size(); i += 140) file->Read(&data[i], 140);
+  EXPECT_FALSE(file->HasError());
+  EXPECT_EQ(data, Contents().substr(8 * 512, 2048) + Contents().substr(20 * 512, 612));
+  EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{8, 4}, {20, 2}}));
 }
 
 TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {
