@@ -18,6 +18,17 @@ void FollowChain(ClusterRun& run, uint32_t limit, const Entry& entry) {
   while ((run.next = entry(run.end - 1)) == run.end && run.end < limit) ++run.end;
 }
 
+// Fills in the first free entries among those from `first` to before `end`.
+template <class Entry>
+bool FindFreeEntries(FreeRun& run, uint32_t first, uint32_t end, const Entry& entry) {
+  while (first < end && entry(first) != 0) ++first;
+  if (first == end) return false;
+  run.start = run.end = first;
+  while (run.end < end && entry(run.end) == 0) ++run.end;
+  run.cursor = run.end;
+  return true;
+}
+
 // Two entries share three bytes. The whole table is small and stays in memory.
 class FAT12Handler : public FATDriver::FATHandler {
  public:
@@ -37,6 +48,20 @@ class FAT12Handler : public FATDriver::FATHandler {
       free += Entry(cluster) == 0;
     }
     return free;
+  }
+
+  bool FindFreeRun(FreeRun& run) override {
+    Load();
+    const auto entry = [&](uint32_t cluster) { return Entry(cluster); };
+    const uint32_t start = layout_.IsCluster(run.cursor) ? run.cursor : 2;
+    return FindFreeEntries(run, start, layout_.EndCluster(), entry) ||
+           FindFreeEntries(run, 2, start, entry);
+  }
+
+  void SetEntry(uint32_t cluster, uint32_t next) override {
+    Load();
+    auto& pair = table_.Change<fat::little_uint16_t>(3 * cluster / 2);
+    pair = uint16_t(cluster % 2 ? (pair & 0xF) | next << 4 : (pair & 0xF000) | (next & 0xFFF));
   }
 
  private:
@@ -89,7 +114,45 @@ class FATXXHandler : public FATDriver::FATHandler {
     return free;
   }
 
+  // Block by block, as the table is read. Those that are linked throughout hold nothing free.
+  bool FindFreeRun(FreeRun& run) override {
+    const uint32_t start = layout_.IsCluster(run.cursor) ? run.cursor : 2;
+    return FindFreeBetween(run, start, layout_.EndCluster()) || FindFreeBetween(run, 2, start);
+  }
+
+  void SetEntry(uint32_t cluster, uint32_t next) override {
+    const uint32_t table_block = cluster / per_block_;
+    const uint8_t* const entries = Load(table_block);
+    if (Common::ScapegoatTree::Node** link = linked_blocks_.Find(table_block)) {
+      Common::ScapegoatTree::Node* const node = *link;
+      linked_blocks_.Erase(link);
+      linked_blocks_.ReturnNode(node);
+    }
+    const uint64_t offset =
+        entries - window_.Data() + uint64_t(cluster % per_block_) * sizeof(Number);
+    using boost::endian::endian_store, boost::endian::order;
+    endian_store<Number, sizeof(Number), order::little>(window_.Change() + offset,
+                                                        Number(next & kMask));
+  }
+
  private:
+  bool FindFreeBetween(FreeRun& run, uint32_t first, uint32_t end) {
+    while (first < end) {
+      const uint32_t table_block = first / per_block_;
+      const uint32_t block_end = std::min(end, (table_block + 1) * per_block_);
+      if (!linked_blocks_.Find(table_block)) {
+        const uint8_t* const entries = Load(table_block);
+        if (FindFreeEntries(run, first, block_end, [&](uint32_t cluster) {
+              return Entry(entries, cluster % per_block_);
+            })) {
+          return true;
+        }
+      }
+      first = block_end;
+    }
+    return false;
+  }
+
   // The entries of one block of the table.
   const uint8_t* Load(uint32_t table_block) {
     constexpr uint64_t kWindow = 8;

@@ -40,7 +40,15 @@ class FATDriver::FATHandler {
   // Replaces the run by the one that begins with its `next`, as long as the table shows it at once;
   // another may go right on from its end. False, and the run stays, when the chain ends there.
   virtual bool NextRun(ClusterRun& run) = 0;
+  // The next free clusters from the cursor on, which goes once around the table. False, and the run
+  // stays, when none is free.
+  virtual bool FindFreeRun(FreeRun& run) = 0;
   virtual uint32_t CountFree() = 0;
+  // The cluster that follows, kEndOfChain or kFree. The table's width cuts the value.
+  virtual void SetEntry(uint32_t cluster, uint32_t next) = 0;
+
+  static constexpr uint32_t kFree = 0;
+  static constexpr uint32_t kEndOfChain = 0xFFFFFFFF;
 
   const fat::VolumeLayout& Layout() const { return layout_; }
 

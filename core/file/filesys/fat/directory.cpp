@@ -12,9 +12,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory"};
 
-constexpr fat::ShortName kSelf{'.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
-constexpr fat::ShortName kParent{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
-
 bool IsDirectory(const fat::ShortEntry& entry) {
   return (entry.attributes & (fat::kDirectoryAttribute | fat::kLabelAttribute)) ==
          fat::kDirectoryAttribute;
@@ -25,8 +22,8 @@ bool IsSubdirectory(FATDriver& driver, uint32_t first_cluster) {
   const FileSystemBufferHolder::BufferRef start = driver.GetCluster(first_cluster);
   const auto& self = start.At<fat::ShortEntry>(0);
   const auto& parent = start.At<fat::ShortEntry>(sizeof(self));
-  return self.name == kSelf && IsDirectory(self) &&
-         driver.Layout().FirstCluster(self) == first_cluster && parent.name == kParent &&
+  return self.name == fat::kSelfName && IsDirectory(self) &&
+         driver.Layout().FirstCluster(self) == first_cluster && parent.name == fat::kParentName &&
          IsDirectory(parent);
 }
 

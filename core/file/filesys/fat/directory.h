@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/file/filesys/fat/allocation_table.h"
+#include "core/file/filesys/fat/short_names.h"
 
 // An open directory. What has been read of it stays in the cache, and no more is read than somebody
 // searches. An entry is known by its place, from 0 on; the places of long names count too.
@@ -19,6 +20,17 @@ class FATDriver::FATDirectory : public DirectoryObject {
   FilePtr Open(IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
 
+  FilePtr Create(const std::u16string& name) override;
+  void Remove(const std::u16string& name) override;
+  void RemoveDir(const std::u16string& name) override;
+  void CreateDir(const std::u16string& name) override;
+  void Rename(const std::u16string& name, DirectoryObject* target,
+              const std::u16string& new_name) override;
+  void CreateHardLink(const std::u16string&, DirectoryObject*, const std::u16string&) override;
+  void CreateSymLink(const std::u16string&, const std::u16string&) override;
+  void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
+  void SetShortName(const std::u16string& name, const char16_t* short_name) override;
+
   // For files and cursors
 
   static constexpr size_t kNone = SIZE_MAX;
@@ -32,6 +44,10 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // entry has none, or a damaged one.
   uint32_t ReadLongName(size_t place, std::u16string& name) const;
   void Forget(const FATFile& file);
+  fat::ShortEntry& ChangeEntry(size_t place) { return ChangeEntry<fat::ShortEntry>(place); }
+  void SetFirstCluster(size_t place, uint32_t cluster);
+  // Moves entries with these short names to the list's beginning, where they have no long names.
+  void MoveToFront(const std::vector<fat::ShortName>& names);
 
   // The volume's name, or null.
   const fat::ShortEntry* FindLabel() const;
@@ -51,6 +67,23 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
+
+  // For the changes
+
+  template <class Entry>
+  Entry& ChangeEntry(size_t place) {
+    return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry));
+  }
+  size_t FindEntryOrNone(const std::u16string& name) const;
+  size_t CreateEntry(const std::u16string& name, size_t skipped = kNone);
+  size_t CreateEntries(const std::vector<fat::ShortEntry>& entries);
+  void Grow();
+  void DeleteEntry(size_t place);
+  void ReplaceShortName(size_t place, const fat::ShortName& name);
+  fat::ShortEntry ExtractEntry(size_t place);
+  void RekeyOpenFile(size_t old_place, size_t new_place);
+  fat::ShortNameCandidate GenerateShortName(const std::u16string& name, size_t skipped) const;
+  bool ChooseTailDigit(fat::ShortName& name, uint32_t position, size_t skipped) const;
 
   FATDriver& driver_;
   mutable std::vector<BufferRef> buffers_;  // one for each cluster read

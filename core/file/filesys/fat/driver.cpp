@@ -14,9 +14,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/fat/driver"};
 
 }  // namespace
 
-FileNotFound::FileNotFound(const Common::ErrorLocation& at)
-    : Error(at, Common::kFileNotFound.code) {}
-
 FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
                      uint32_t cache_key, const uint8_t* first_block, const uint8_t* filter,
                      uint32_t filter_size)
@@ -36,11 +33,30 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
+  Run([&] { Flush(); });
 }
 
-// Nothing writes yet.
+// With a filter, names that are hidden could be given twice, and what is new could vanish.
 void FATDriver::PrepareToWrite() {
-  throw Common::Error(kHere.At(), Common::kReadOnly);
+  if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
+}
+
+void FATDriver::WriteBackBuffer(Buffer& buffer) {
+  const uint64_t in_table = buffer.first_block - layout_.table_start;
+  if (buffer.first_block < layout_.table_start || in_table >= layout_.table_sectors) {
+    return FileSystemDriver::WriteBackBuffer(buffer);
+  }
+  for (uint32_t copy = 0; copy < layout_.table_copies; ++copy) {
+    WriteBuffer(buffer,
+                layout_.first_copy_start + uint64_t(copy) * layout_.table_sectors + in_table);
+  }
+}
+
+void FATDriver::IOCTL(ioctl_request* request) {
+  if (request->code != RequestCode("MKFF")) return FileSystemDriver::IOCTL(request);
+  const auto& files = static_cast<MakeFilesFirstRequest&>(*request);
+  BeginChange();
+  MakeFilesFirst(files.first, files.second);
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenDirById(uint64_t id) {
@@ -52,20 +68,6 @@ std::unique_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenDirById(uint64
 void FATDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
   *total = layout_.FirstSector(layout_.EndCluster()) * BlockSize();
   *free = *available = uint64_t(GetAvailableClusters()) * ClusterSize();
-}
-
-uint32_t FATDriver::GetAvailableClusters() {
-  if (free_clusters_) return *free_clusters_;
-  if (layout_.fs_info_sector) {
-    const BufferRef sector = GetBuffer(layout_.fs_info_sector, 1);
-    const auto& info = sector.At<fat::FSInfo>(0);
-    if (info.lead_signature == info.kLeadSignature && info.signature == info.kSignature &&
-        info.free_clusters < layout_.cluster_count) {
-      free_clusters_ = info.free_clusters;
-    }
-  }
-  if (!free_clusters_) free_clusters_ = table_->CountFree();
-  return *free_clusters_;
 }
 
 // The root directory's label holds. The one in the boot sector is often older.

@@ -5,7 +5,14 @@
 #include "core/file/filesys/fat/layout.h"
 #include "core/file/filesys/framework/windows.h"
 
-// Reads FAT12, FAT16 and FAT32 volumes.
+// Clusters that are free and lie together, and where to search on from there.
+struct FreeRun {
+  uint32_t start = 2;
+  uint32_t end = 2;
+  uint32_t cursor = 2;
+};
+
+// Reads and changes FAT12, FAT16 and FAT32 volumes.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -15,7 +22,7 @@ class FATDriver : public FileSystemDriverWindows {
 
   // Reads the first block itself when it is null. The filter has a bit for each cluster, from
   // cluster 2 and the lowest bit on. Files and directories whose first cluster isn't set there are
-  // hidden.
+  // hidden, and the volume is read-only.
   FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
             uint32_t cache_key, const uint8_t* first_block, const uint8_t* filter,
             uint32_t filter_size);
@@ -30,6 +37,9 @@ class FATDriver : public FileSystemDriverWindows {
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
   void NormalizeName(std::u16string& name) override;
   void PrepareToWrite() override;
+  void FlushMetadata() override;
+  void WriteBackBuffer(Buffer& buffer) override;  // to all copies of the tables
+  void IOCTL(ioctl_request* request) override;
 
   // For the volume's files and directories
 
@@ -41,17 +51,37 @@ class FATDriver : public FileSystemDriverWindows {
   }
   bool PassesFilter(const fat::ShortEntry& entry) const;
 
+  // A free cluster, which is now a chain of its own. Its data are old. Raises FileDiskFull.
+  uint32_t AllocateCluster();
+  // All clusters from this one on; none if it isn't one of the volume.
+  void FreeClusterChain(uint32_t first_cluster);
+  // Takes free clusters that lie together, without linking them. Raises FileDiskFull.
+  uint32_t TakeFreeRun(uint32_t cluster_count);
+  void CountFreed(int32_t clusters);  // beyond what these do
+
  private:
   uint32_t GetAvailableClusters();
+  void MakeFilesFirst(const char16_t* first, const char16_t* second);
 
   const uint8_t* const filter_;
   const uint32_t filter_size_;
   fat::VolumeLayout layout_;
   std::unique_ptr<FATHandler> table_;
   std::optional<uint32_t> free_clusters_;  // once somebody asked
+  int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
+  FreeRun free_run_;                       // what is taken next
 };
 
-// Told from other errors by its type; it has no text.
+// "MKFF" to the driver: moves one or two files to the beginning of the root directory.
+struct MakeFilesFirstRequest : ioctl_request {
+  const char16_t* first;
+  const char16_t* second;  // or null
+};
+
+// Told from other errors by their types.
 struct FileNotFound : Common::Error {
-  explicit FileNotFound(const Common::ErrorLocation& at);
+  explicit FileNotFound(const Common::ErrorLocation& at) : Error(at, Common::kFileNotFound) {}
+};
+struct FileDiskFull : Common::Error {
+  explicit FileDiskFull(const Common::ErrorLocation& at) : Error(at, Common::kDiskFull) {}
 };

@@ -1,12 +1,17 @@
 #include "core/file/filesys/fat/file.h"
 
 #include <algorithm>
+#include <cstring>
 
+#include "core/common/clock.h"
 #include "core/common/file_errors.h"
+#include "core/file/filesys/fat/times.h"
 
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/file"};
+
+constexpr uint64_t kLargestSize = uint64_t(1) << 32;  // less one block
 
 }  // namespace
 
@@ -74,4 +79,221 @@ void FATDriver::FATFile::Read(void* buffer, uint64_t offset, uint32_t count, uin
                       layout.sectors_per_cluster, layout.first_data_sector, done);
     offset += size;
   }
+}
+
+uint32_t FATDriver::FATFile::ClustersOf(uint64_t size) const {
+  const uint32_t cluster_size = driver_.ClusterSize();
+  return uint32_t((size + cluster_size - 1) / cluster_size);
+}
+
+void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
+  directory_->SetFirstCluster(place_, cluster);
+  first_cluster_ = cluster;
+  run_ = {.next = cluster};
+  run_place_ = 0;
+}
+
+uint32_t FATDriver::FATFile::Extend(uint32_t clusters) {
+  if (clusters == 0) return 0;
+  if (RunEnd() >= clusters) return clusters;
+  // On to the wanted cluster or the chain's end, which the run then holds.
+  ClusterRun next = run_;
+  while (RunEnd() < clusters && driver_.Table().NextRun(next)) {
+    if (next.start == run_.end && run_.Length()) {
+      next.start = run_.start;
+    } else {
+      run_place_ = RunEnd();
+    }
+    run_ = next;
+  }
+  while (RunEnd() < clusters) {
+    uint32_t cluster;
+    try {
+      cluster = driver_.AllocateCluster();
+    } catch (const FileDiskFull&) {
+      return RunEnd();
+    }
+    changed_ = chain_rests_ = true;
+    if (RunEnd() == 0) {
+      SetFirstCluster(cluster);
+    } else {
+      driver_.Table().SetEntry(run_.end - 1, cluster);
+    }
+    if (cluster != run_.end) {
+      run_place_ = RunEnd();
+      run_.start = cluster;
+    }
+    run_.end = cluster + 1;
+    run_.next = FATHandler::kEndOfChain;
+  }
+  return clusters;
+}
+
+// Frees what the chain has behind its first clusters.
+void FATDriver::FATFile::CutChain(uint32_t clusters) {
+  if (clusters == 0) {
+    const uint32_t first = first_cluster_;
+    if (first == 0) return;
+    SetFirstCluster(0);
+    driver_.FreeClusterChain(first);
+    return;
+  }
+  SeekToCluster(clusters - 1, clusters - 1);
+  const uint32_t last = run_.start + (clusters - 1 - run_place_);
+  const uint32_t rest = last + 1 < run_.end ? last + 1 : run_.next;
+  if (!driver_.Layout().IsCluster(rest)) return;
+  run_.end = last + 1;
+  run_.next = FATHandler::kEndOfChain;
+  driver_.Table().SetEntry(last, FATHandler::kEndOfChain);
+  driver_.FreeClusterChain(rest);
+}
+
+void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t count,
+                               uint32_t* done) {
+  if (count == 0) return;
+  if (offset > size_) Truncate(offset);
+  const uint64_t largest = std::max<uint64_t>(kLargestSize - driver_.BlockSize(), size_);
+  if (offset >= largest) return;
+  uint64_t end = std::min(offset + count, largest);
+
+  const uint64_t cluster_size = driver_.ClusterSize();
+  end = std::min(end, Extend(ClustersOf(end)) * cluster_size);
+  if (end <= offset) throw FileDiskFull(kHere.At());
+  const fat::VolumeLayout& layout = driver_.Layout();
+  changed_ = true;
+  while (offset < end) {
+    SeekToCluster(uint32_t(offset / cluster_size), uint32_t((end - 1) / cluster_size));
+    const uint64_t run_start = run_place_ * cluster_size;
+    const uint64_t run_bytes = run_.Length() * cluster_size;
+    const uint64_t size = std::min(end, run_start + run_bytes) - offset;
+    const uint64_t on_disk = layout.FirstSector(run_.start) * driver_.BlockSize();
+    const uint64_t filled = size_ > run_start ? std::min(size_ - run_start, run_bytes) : 0;
+    const uint32_t before = *done;
+    const auto grow = [&] {
+      offset += *done - before;
+      size_ = std::max(size_, uint32_t(offset));
+    };
+    try {
+      driver_.WriteBytes(static_cast<const char*>(buffer) + before, on_disk + offset - run_start,
+                         size, layout.sectors_per_cluster, layout.first_data_sector,
+                         on_disk + filled, done);
+    } catch (...) {
+      grow();
+      throw;
+    }
+    grow();
+  }
+}
+
+void FATDriver::FATFile::Truncate(uint64_t size) {
+  if (size == size_) return;
+  if (size > kLargestSize - driver_.BlockSize()) {
+    throw Common::Error(kHere.At(), Common::kWriteFailed);
+  }
+  if (size < size_) {
+    size_ = uint32_t(size);
+    changed_ = chain_rests_ = true;
+    return;
+  }
+  const uint32_t clusters = ClustersOf(size);
+  try {
+    if (Extend(clusters) < clusters) throw FileDiskFull(kHere.At());
+    FillWithZeros(size);
+  } catch (...) {
+    CutChain(ClustersOf(size_));
+    throw;
+  }
+  size_ = uint32_t(size);
+  changed_ = true;
+}
+
+// From the present size on to the end of the new last cluster.
+void FATDriver::FATFile::FillWithZeros(uint64_t size) {
+  const uint64_t cluster_size = driver_.ClusterSize();
+  const fat::VolumeLayout& layout = driver_.Layout();
+  uint32_t cluster = uint32_t(size_ / cluster_size);
+  const uint32_t end = ClustersOf(size);
+  if (const uint64_t used = size_ % cluster_size) {
+    SeekToCluster(cluster, cluster);
+    BufferRef last = driver_.GetCluster(run_.start + (cluster - run_place_));
+    memset(last.Change() + used, 0, cluster_size - used);
+    ++cluster;
+  }
+  while (cluster < end) {
+    SeekToCluster(cluster, end - 1);
+    const uint32_t first = run_.start + (cluster - run_place_);
+    const uint32_t count = std::min(end - cluster, run_.end - first);
+    driver_.WriteZeros(layout.FirstSector(first), uint64_t(count) * layout.sectors_per_cluster);
+    cluster += count;
+  }
+}
+
+void FATDriver::FATFile::SetTime(int64_t modification, int64_t creation, int64_t access) {
+  Flush();  // which sets them to now
+  fat::ShortEntry& entry = directory_->ChangeEntry(place_);
+  const fat::Time written = fat::ToFATDateTime(modification);
+  const fat::Time created = fat::ToFATDateTime(creation);
+  entry.write_date = written.date;
+  entry.write_time = written.time;
+  entry.creation_date = created.date;
+  entry.creation_time = created.time;
+  entry.creation_10ms = created.count_10ms;
+  entry.access_date = fat::ToFATDateTime(access).date;
+}
+
+void FATDriver::FATFile::Flush() {
+  if (!changed_) return;
+  if (chain_rests_) CutChain(ClustersOf(size_));
+  chain_rests_ = false;
+  fat::ShortEntry& entry = directory_->ChangeEntry(place_);
+  const fat::Time now = fat::ToFATDateTime(GetCurrentTimeMs());
+  entry.size = size_;
+  entry.write_date = entry.access_date = now.date;
+  entry.write_time = now.time;
+  changed_ = false;
+}
+
+void FATDriver::FATFile::IOCTL(ioctl_request* request) {
+  if (request->code != RequestCode("DFRG")) return FileObject::IOCTL(request);
+  Defragment(static_cast<DefragmentRequest&>(*request).size);
+}
+
+// The file stays as it was until its new place is complete.
+void FATDriver::FATFile::Defragment(uint64_t size) {
+  if (int64_t(size) <= 0 || size_ == 0) return;
+  const uint32_t clusters = ClustersOf(std::min<uint64_t>(size, size_));
+  SeekToCluster(0, clusters - 1);
+  if (run_place_ == 0 && run_.Length() >= clusters) return;
+
+  const fat::VolumeLayout& layout = driver_.Layout();
+  FATHandler& table = driver_.Table();
+  const uint32_t target = driver_.TakeFreeRun(clusters);
+  try {
+    constexpr uint32_t kCopyBytes = 1 << 20;
+    const uint32_t at_once = std::max(1u, kCopyBytes / driver_.ClusterSize());
+    const BufferPtr copy = NewBuffer(uint64_t(std::min(at_once, clusters)) * driver_.ClusterSize(),
+                                     driver_.BlockSize());
+    for (uint32_t done = 0, count; done < clusters; done += count) {
+      SeekToCluster(done, clusters - 1);
+      const uint32_t from = run_.start + (done - run_place_);
+      count = std::min({clusters - done, run_.end - from, at_once});
+      const uint64_t sectors = uint64_t(count) * layout.sectors_per_cluster;
+      driver_.ReadNoCache(copy->data, layout.FirstSector(from), sectors, layout.sectors_per_cluster,
+                          layout.first_data_sector);
+      driver_.WriteNoCache(copy->data, layout.FirstSector(target + done), sectors);
+    }
+  } catch (...) {
+    driver_.CountFreed(int32_t(clusters));  // they were never linked
+    throw;
+  }
+
+  SeekToCluster(clusters - 1, clusters - 1);
+  const uint32_t old_last = run_.start + (clusters - 1 - run_place_);
+  const uint32_t rest = old_last + 1 < run_.end ? old_last + 1 : run_.next;
+  for (uint32_t i = 0; i + 1 < clusters; ++i) table.SetEntry(target + i, target + i + 1);
+  table.SetEntry(target + clusters - 1, layout.IsCluster(rest) ? rest : FATHandler::kEndOfChain);
+  table.SetEntry(old_last, FATHandler::kEndOfChain);
+  const uint32_t old_first = first_cluster_;
+  SetFirstCluster(target);
+  driver_.FreeClusterChain(old_first);
 }

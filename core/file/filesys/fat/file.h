@@ -3,7 +3,14 @@
 #include "core/file/filesys/fat/allocation_table.h"
 #include "core/file/filesys/fat/directory.h"
 
-// An open file. Reads run by run: what lies in one piece on the disk is one request.
+// "DFRG" to a file: brings its first bytes into one piece.
+struct DefragmentRequest : ioctl_request {
+  uint64_t size;
+};
+
+// An open file. Reads and writes run by run: what lies in one piece on the disk is one request.
+//
+// Its size and the end of its chain are ahead of the directory until a flush.
 class FATDriver::FATFile : public FileObject {
  public:
   // Raises "Error occurred while opening the file." when the entry isn't a file's.
@@ -15,16 +22,33 @@ class FATDriver::FATFile : public FileObject {
   uint64_t Size() override { return size_; }
   void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override;
   void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
+  void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
+  void Truncate(uint64_t size) override;
+  void SetTime(int64_t modification, int64_t creation, int64_t access) override;
+  void Flush() override;
+  void IOCTL(ioctl_request* request) override;
+
+  // Its entry has been moved.
+  void SetPlace(size_t place) { place_ = place; }
 
  private:
   uint32_t RunEnd() const { return run_place_ + run_.Length(); }
   void SeekToCluster(uint32_t wanted, uint32_t last);
+  uint32_t ClustersOf(uint64_t size) const;
+  // Makes the chain so many clusters long, or as long as the disk has room. Returns its length.
+  uint32_t Extend(uint32_t clusters);
+  void CutChain(uint32_t clusters);
+  void FillWithZeros(uint64_t size);
+  void SetFirstCluster(uint32_t cluster);
+  void Defragment(uint64_t size);
 
   FATDriver& driver_;
   const boost::intrusive_ptr<FATDirectory> directory_;
-  const size_t place_;
-  const uint32_t size_;
-  const uint32_t first_cluster_;
+  size_t place_;
+  uint32_t size_;
+  uint32_t first_cluster_;
+  bool changed_ = false;      // the entry isn't up to date
+  bool chain_rests_ = false;  // the chain may go on behind the size
 
   // The clusters used last, as far as they lie together, and how many of the file come before.
   ClusterRun run_;

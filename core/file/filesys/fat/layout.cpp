@@ -18,7 +18,7 @@ void Require(bool condition, uint32_t line = __builtin_LINE()) {
 
 // There is no other mark of the type.
 uint32_t EntryBits(uint64_t cluster_count) {
-  return cluster_count < 4086 ? 12 : 16;
+  return cluster_count < 4085 ? 12 : 16;
 }
 
 }  // namespace
@@ -31,7 +31,8 @@ VolumeLayout ReadLayout(const BootSector& boot, uint32_t block_size, uint64_t vo
 
   VolumeLayout layout{};
   layout.sectors_per_cluster = boot.sectors_per_cluster;
-  layout.table_start = boot.reserved_sectors;
+  layout.table_start = layout.first_copy_start = boot.reserved_sectors;
+  layout.table_copies = uint32_t(boot.table_count);
   const bool is_fat32 = boot.table_sectors == 0;
   if (is_fat32) {
     Require(boot.fat32.version == 0 && boot.fat32.table_sectors != 0);
@@ -66,6 +67,11 @@ VolumeLayout ReadLayout(const BootSector& boot, uint32_t block_size, uint64_t vo
     const uint32_t table = boot.fat32.flags & 0xF;
     Require(table < uint32_t(boot.table_count));
     layout.table_start += table * layout.table_sectors;
+    constexpr uint32_t kOneTableInUse = 0x80;
+    if (boot.fat32.flags & kOneTableInUse) {
+      layout.first_copy_start = layout.table_start;
+      layout.table_copies = 1;
+    }
     if (boot.fat32.fs_info_sector < boot.reserved_sectors) {
       layout.fs_info_sector = boot.fat32.fs_info_sector;
     }

@@ -7,11 +7,13 @@ namespace fat {
 // Where things lie on a volume. Sectors are blocks of the disk, counted from the volume's start.
 // Clusters count from 2; each table has an entry for each, and two unused ones before.
 struct VolumeLayout {
-  uint32_t entry_bits;  // of the tables: 12, 16 or 32
-  uint32_t table_start;
+  uint32_t entry_bits;   // of the tables: 12, 16 or 32
+  uint32_t table_start;  // of the one in use
   uint32_t table_sectors;
-  uint32_t root_cluster;  // 0 unless FAT32: there the root directory is an area of its own,
-  uint32_t root_sectors;  // of this size, right before the clusters
+  uint32_t first_copy_start;  // all copies are written alike,
+  uint32_t table_copies;      // or the one in use alone
+  uint32_t root_cluster;      // 0 unless FAT32: there the root directory is an area of its own,
+  uint32_t root_sectors;      // of this size, right before the clusters
   uint32_t first_data_sector;
   uint32_t sectors_per_cluster;
   uint32_t cluster_count;
@@ -21,6 +23,9 @@ struct VolumeLayout {
   bool IsCluster(uint32_t cluster) const { return cluster >= 2 && cluster < EndCluster(); }
   uint64_t FirstSector(uint32_t cluster) const {
     return first_data_sector + uint64_t(cluster - 2) * sectors_per_cluster;
+  }
+  uint32_t ClusterAt(uint64_t sector) const {
+    return uint32_t((sector - first_data_sector) / sectors_per_cluster) + 2;
   }
   // Of the entry's data; not a cluster of the volume when it has none.
   uint32_t FirstCluster(const ShortEntry& entry) const {

@@ -7,6 +7,10 @@
 
 namespace fat {
 
+// Of the entries that every subdirectory begins with.
+inline constexpr ShortName kSelfName{'.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
+inline constexpr ShortName kParentName{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
+
 // The form in which an entry would hold the name, or nothing when it can only be a long name.
 std::optional<ShortName> ParseShortName(std::u16string name);
 

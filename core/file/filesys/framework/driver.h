@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -157,6 +158,22 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   DirectoryObject* LookupDirectory(DirectoryObject& from, const std::u16string& path);
   void ClearDirectoryCache();
 
+  // --- Changes that concern several directories, for the handles, which pass the write gate
+  // before. Paths are absolute, such as u"/boot/efi"; the handle knows the way to their
+  // directories.
+
+  using DirectoryFinder = std::function<DirectoryObject*(const std::u16string& path)>;
+  // Also moves. A file takes the place of one that has the name already, which is lost only after
+  // that has succeeded.
+  void Rename(const DirectoryFinder& find, const std::u16string& from, const std::u16string& to);
+  void RemoveDir(const DirectoryFinder& find, const std::u16string& path);  // an empty one
+  void CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
+                      const std::u16string& existing);
+  void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
+                     const std::u16string& target);
+  // After what the driver itself changed about names.
+  void ForgetPaths() { known_paths_.clear(); }
+
   // A stream over an open file, new and the caller's.
   FileReference* CreateFileReference(boost::intrusive_ptr<FileObject> file, bool write,
                                      bool shareWrite);
@@ -196,6 +213,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
+  void RenameFile(DirectoryObject& from, const std::u16string& name, DirectoryObject& to,
+                  const std::u16string& new_name);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;

@@ -49,8 +49,8 @@ TEST(FatLayout, TellsTheTypeByTheNumberOfClusters) {
     uint32_t entry_bits;
     uint32_t clusters;
   } cases[] = {
-      {Fat16(4085), 12, 4085},
-      {Fat16(4086), 16, 4086},
+      {Fat16(4084), 12, 4084},
+      {Fat16(4085), 16, 4085},
       {Fat16(65525), 16, 65525},
       {Fat32(), 32, 70'000},
       // A short table counts, not the space.

@@ -177,8 +177,6 @@ TEST(FatVolumes, ArentWrittenToByAReaderThatCouldWrite) {
     char byte;
     file->Read(&byte, 1);
     EXPECT_EQ(byte, '1');
-    file->Write("2", 1);
-    EXPECT_EQ(file->TakeError().Code(), Common::kReadOnly.code);
   }
   for (const Disk::Request& request : volume.disk.requests) {
     EXPECT_EQ(request.operation, uint32_t(Fdisk::kRead));

@@ -1,0 +1,179 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/file/filesys/fat/file.h"
+#include "tests/core/file/filesys/fat/fat_volume.h"
+#include "tests/simulated/random_changes.h"
+
+namespace {
+
+using Simulated::RandomChanges;
+
+struct Format {
+  const char* size;
+  const char* options;
+};
+
+class ChangedFatVolumes : public testing::TestWithParam<Format> {};
+
+// So small that the volume fills up again and again.
+TEST_P(ChangedFatVolumes, AreSoundAndHoldWhatWasDone) {
+  FatVolume volume(GetParam().size, GetParam().options);
+  RandomChanges changes(7);
+  for (int mount = 0; mount < 6; ++mount) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    ASSERT_TRUE(root);
+    changes.Run(*root, 150);
+    changes.CompareFiles(*root);
+  }
+  const std::string listing =
+      RunFatTools(std::string(RandomChanges::kListTree) +
+                      "cat >f.img; fsck.fat -n f.img >log || { cat log >&2; exit 1; }\n"
+                      "mkdir tree; mcopy -s -n -m -i f.img ::/ tree; list_tree tree",
+                  volume.disk.bytes);
+  EXPECT_EQ(listing, changes.Listing());
+}
+
+INSTANTIATE_TEST_SUITE_P(, ChangedFatVolumes,
+                         testing::Values(Format{"1440K", "-F 12"}, Format{"5M", "-F 16 -s 2 -f 1"},
+                                         Format{"34M", "-F 32 -s 1"},
+                                         Format{"9M", "-F 16 -s 4 -r 64"}));
+
+// One operation on a small volume, with the disk refusing more or fewer writes.
+constexpr char kTree[] = R"(
+    seq 9000 >old; seq 8000 >kept; seq 3000 >new
+    mmd -i f.img ::/dir
+    mcopy -i f.img old kept new ::/)";
+
+uint32_t ChangeAll(rio_dir& root) {
+  const std::string data(20'000, 'x');
+  const std::unique_ptr<rio_file> file(root.Create(u"dir/a long name", false));
+  uint32_t code = root.TakeError().Code();
+  if (file) {
+    file->Write(data.data(), uint32_t(data.size()));
+    file->Flush();
+    if (!code) code = file->TakeError().Code();
+  }
+  root.Rename(u"new", u"old");
+  if (!code) code = root.TakeError().Code();
+  root.CreateDir(u"dir/sub");
+  if (!code) code = root.TakeError().Code();
+  ioctl_request flush{RequestCode("DMNT")};
+  root.IOCTL(&flush);
+  return code ? code : root.TakeError().Code();
+}
+
+TEST(FatChanges, TellOfEachRefusedWrite) {
+  const FatVolume sound("2M", "-F 12", kTree);
+  FatVolume expected = sound;
+  ASSERT_EQ(ChangeAll(*expected.Mount()), 0u);
+  const auto writes = size_t(std::ranges::count(expected.disk.requests, uint32_t(Fdisk::kWrite),
+                                                &Simulated::Disk::Request::operation));
+  for (size_t refused = 1; refused <= writes; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused);
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    EXPECT_NE(ChangeAll(*root), 0u) << refused;
+    ioctl_request flush{RequestCode("DMNT")};
+    root->IOCTL(&flush);
+    EXPECT_FALSE(root->HasError()) << "the disk has recovered";
+    const std::string faults = volume.Faults();
+    EXPECT_THAT(faults, testing::Not(testing::HasSubstr("\n  "))) << refused;
+  }
+}
+
+// After a power cut the checker knows what to do, and what nobody touched is whole.
+TEST(FatChanges, LeaveWhatACheckCanRepair) {
+  const FatVolume sound("2M", "-F 12", kTree);
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    if (ChangeAll(*volume.Mount()) == 0) break;
+    EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -a f.img >log || [ $? = 1 ]
+                             fsck.fat -n f.img >log
+                             seq 8000 >kept; mcopy -i f.img ::/kept now; cmp now kept)",
+                          volume.disk.bytes),
+              "")
+        << refused;
+  }
+}
+
+TEST(FatChanges, RefuseWhatCantBe) {
+  FatVolume volume("2M", "-F 12", kTree);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const auto code = [&] { return root->TakeError().Code(); };
+  const std::unique_ptr<ri_file> open(root->Open(u"kept", true));
+  root->Remove(u"kept");
+  EXPECT_EQ(code(), Common::kDeleteFailed.code) << "open";
+  root->Rename(u"kept", u"dir/kept");
+  EXPECT_EQ(code(), Common::kRenameFailed.code) << "open";
+  root->Rename(u"old", u"dir");
+  EXPECT_EQ(code(), Common::kDeleteFailed.code) << "a file never replaces a directory";
+  root->Rename(u"dir", u"dir/below");
+  EXPECT_EQ(code(), Common::kRenameFailed.code);
+  root->CreateHardLink(u"link", u"old");
+  EXPECT_EQ(code(), Common::kNotSupported.code);
+  root->CreateDir(u"OLD");
+  EXPECT_EQ(code(), Common::kAlreadyExists.code);
+  EXPECT_EQ(root->Create(u"dir", false), nullptr);
+  EXPECT_EQ(code(), Common::kOpenFailed.code);
+  EXPECT_EQ(root->Create(std::u16string(256, u'x').c_str(), false), nullptr);
+  EXPECT_EQ(code(), Common::kCreateFailed.code);
+  root->RemoveDir(u"D:\\dir");
+  EXPECT_EQ(code(), Common::kOpenFailed.code) << "another drive";
+
+  volume.disk.write_protected = true;
+  const std::string before = volume.disk.bytes;
+  const std::unique_ptr<rio_dir> other = volume.Mount();
+  other->CreateDir(u"new directory");
+  EXPECT_EQ(other->TakeError().Code(), Common::kReadOnly.code);
+  EXPECT_TRUE(volume.disk.bytes == before);
+}
+
+// A changed letter case is a new name, and ten files with alike names get ten short ones.
+TEST(FatChanges, GiveEachFileItsShortName) {
+  FatVolume volume("2M", "-F 12", kTree);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->Rename(u"old", u"Old");
+    for (char16_t digit = u'0'; digit <= u'9'; ++digit) {
+      delete root->Create((std::u16string(u"a long name ") + digit).c_str(), false);
+      EXPECT_FALSE(root->HasError());
+    }
+  }
+  const std::string listing =
+      RunFatTools("cat >f.img; fsck.fat -n f.img >log; mdir -i f.img ::/", volume.disk.bytes);
+  EXPECT_THAT(listing, testing::HasSubstr("Old"));
+  EXPECT_THAT(listing, testing::HasSubstr("ALONGN~9"));
+  EXPECT_THAT(listing, testing::ContainsRegex("AL~[0-9A-F]+1 .*a long name 9"));
+}
+
+TEST(FatChanges, BringFilesIntoOnePieceAndToTheFront) {
+  FatVolume volume("2M", "-F 12", R"(
+      for i in $(seq 20); do seq 2000 >file$i; mcopy -i f.img file$i ::/; done
+      mdel -i f.img ::/file3 ::/file5 ::/file7
+      seq 9000 >big; mcopy -i f.img big ::/)");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> file(root->Open(updating{}, u"big", true));
+    DefragmentRequest in_one_piece{{RequestCode("DFRG")}, 1'000'000};
+    file->IOCTL(&in_one_piece);
+    EXPECT_FALSE(file->HasError());
+    MakeFilesFirstRequest first{{RequestCode("MKFF")}, u"big", u"file20"};
+    root->IOCTL(&first);
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+    file->SeekEnd(0);
+    file->Write("end", 3);
+  }
+  EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -n f.img >log
+      mdir -b -i f.img ::/ | head -2
+      mshowfat -i f.img ::/big | grep -c '<.*<' || true
+      { seq 9000; printf end; } >big; mcopy -i f.img ::/big now; cmp big now
+      seq 2000 >file; mcopy -n -i f.img ::/file20 now; cmp file now)",
+                        volume.disk.bytes),
+            "::/big\n::/file20\n0\n");
+}
+
+}  // namespace

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "core/file/directory.h"
+
+namespace Simulated {
+
+// Changes a volume by a long sequence of random steps, and knows what must be on it afterwards. The
+// same sequence serves every file system; its own tools judge the result.
+//
+//     RandomChanges changes(1);
+//     changes.Run(*root, 1000);
+//     EXPECT_EQ(changes.Listing(), what a foreign reader lists of the volume);
+//
+// The volume may fill up: what needs room is refused then, or comes shorter, and all else stays.
+class RandomChanges {
+ public:
+  struct Abilities {
+    bool hard_links = false;
+    bool symbolic_links = false;
+    uint32_t largest_file = 200'000;
+  };
+
+  explicit RandomChanges(uint32_t seed) : RandomChanges(seed, {}) {}
+  RandomChanges(uint32_t seed, const Abilities& abilities) : random_(seed), can_(abilities) {}
+
+  // Throws std::logic_error when a step ends in another way than it must.
+  void Run(rio_dir& root, int steps);
+
+  // A line for each entry, sorted: "d PATH", "l PATH TARGET", or a file's MD5 and its path, as
+  // kListTree prints them.
+  std::string Listing() const;
+  // A shell function, list_tree FOLDER.
+  static const char kListTree[];
+
+  // What the driver itself reads must agree too.
+  void CompareFiles(rio_dir& root) const;
+
+ private:
+  struct Entry {
+    bool is_directory = false;
+    std::string target;                 // of a symbolic link
+    std::shared_ptr<std::string> data;  // of a file; its hard links share it
+  };
+
+  uint32_t Below(uint32_t limit) { return uint32_t(random_() % limit); }
+  std::string NewPath();
+  // An entry of the kind, or an empty path.
+  std::string Pick(bool directory);
+  std::string Bytes(size_t most);
+  bool IsEmpty(const std::string& directory) const;
+
+  void Put(rio_dir& root);
+  void Write(rio_dir& root);
+  void Resize(rio_dir& root);
+  void MakeDirectory(rio_dir& root);
+  void Rename(rio_dir& root);
+  void Remove(rio_dir& root);
+  void Link(rio_dir& root);
+
+  std::mt19937 random_;
+  const Abilities can_;
+  std::map<std::string, Entry> tree_;  // by path without "/" before it
+};
+
+}  // namespace Simulated
