@@ -30,6 +30,7 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (filter_size != 0 && uint64_t(filter_size) * 8 < Header()->total_blocks) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
+  allocation_ = std::make_unique<AllocationFile>(*this);
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
   catalog_->CompleteExtents();
@@ -66,19 +67,49 @@ void HFSPlusDriver::ReadVolume(void* to, uint64_t offset, uint64_t count, uint32
   }
 }
 
-void HFSPlusDriver::ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
-                             uint32_t* done) {
-  auto* bytes = static_cast<uint8_t*>(to);
+void HFSPlusDriver::WriteVolume(const void* from, uint64_t offset, uint64_t count) {
+  const uint64_t before = offset % BlockSize();
+  const uint64_t blocks = (before + count + BlockSize() - 1) / BlockSize();
+  if (before + count == blocks * BlockSize() && before == 0) {
+    return WriteNoCache(from, offset / BlockSize(), blocks);
+  }
+  const BufferPtr whole = NewBuffer(blocks * BlockSize(), BlockSize());
+  ReadNoCache(whole->data, offset / BlockSize(), blocks, 1, 0);
+  memcpy(whole->data + before, from, count);
+  WriteNoCache(whole->data, offset / BlockSize(), blocks);
+}
+
+// Calls `move` with each piece of the volume that holds some of these bytes, and their count.
+template <class Move>
+void HFSPlusDriver::ForEachPiece(const ExtentsArray& extents, uint64_t offset, uint64_t count,
+                                 Move&& move) {
   const uint64_t block_size = BytesPerBlock();
   while (count) {
     const BlockArea area = extents.ExtractExtentPartByBlockIndex(offset / block_size);
     const uint64_t in_block = offset % block_size;
     const uint64_t length = std::min(count, area.count * block_size - in_block);
-    ReadVolume(bytes, area.first * block_size + in_block, length, done);
-    bytes += length;
+    move(area.first * block_size + in_block, length);
     offset += length;
     count -= length;
   }
+}
+
+void HFSPlusDriver::ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
+                             uint32_t* done) {
+  auto* bytes = static_cast<uint8_t*>(to);
+  ForEachPiece(extents, offset, count, [&](uint64_t place, uint64_t length) {
+    ReadVolume(bytes, place, length, done);
+    bytes += length;
+  });
+}
+
+void HFSPlusDriver::WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset,
+                              uint64_t count) {
+  auto* bytes = static_cast<const uint8_t*>(from);
+  ForEachPiece(extents, offset, count, [&](uint64_t place, uint64_t length) {
+    WriteVolume(bytes, place, length);
+    bytes += length;
+  });
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> HFSPlusDriver::OpenDirById(uint64_t id) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/file/filesys/framework/posix.h"
+#include "core/file/filesys/hfsplus/allocation_file.h"
 #include "core/file/filesys/hfsplus/attributes_file.h"
 #include "core/file/filesys/hfsplus/catalog_file.h"
 #include "core/file/filesys/hfsplus/extents_overflow_file.h"
@@ -38,7 +39,8 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   uint32_t DiskBlocksPerBlock() const { return disk_blocks_per_block_; }
 
   // The volume's own structures. They stay as long as the driver.
-  const HFSPlusVolumeHeader& Header() const { return *header_; }
+  HFSPlusVolumeHeader& Header() const { return *header_; }
+  AllocationFile& Allocation() const { return *allocation_; }
   ExtentsOverflowFile& ExtentsOverflow() const { return *extents_overflow_; }
   CatalogFile& Catalog() const { return *catalog_; }
   AttributesFile& Attributes() const { return *attributes_; }
@@ -51,14 +53,23 @@ class HFSPlusDriver : public FileSystemDriverPosix {
                 uint32_t* done = nullptr);
   VolumeHeader ReadVolumeHeader(bool is_alternate);
 
+  // Only after PrepareToWrite, when nothing is read from the journal any more. What is written of a
+  // disk block leaves the rest as it is.
+  void WriteVolume(const void* from, uint64_t offset, uint64_t count);
+  void WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset, uint64_t count);
+
   // The file that is open for the record, or a new one. A hard link opens the file behind it.
   boost::intrusive_ptr<HFSPlusFileObject> OpenFileObject(const CatalogFileRecord& record);
   void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
 
  private:
+  template <class Move>
+  void ForEachPiece(const ExtentsArray& extents, uint64_t offset, uint64_t count, Move&& move);
+
   uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
   HFSPlusReplayItemsMap replay_items_;
   std::unique_ptr<HFSPlusVolumeHeader> header_;
+  std::unique_ptr<AllocationFile> allocation_;
   std::unique_ptr<ExtentsOverflowFile> extents_overflow_;
   std::unique_ptr<CatalogFile> catalog_;
   std::unique_ptr<AttributesFile> attributes_;
