@@ -50,6 +50,22 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
   return names;
 }
 
+void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
+  const std::vector<uint8_t> first = MakeAttributeKey(file_id, u"");
+  ExtentsArray blocks;
+  std::vector<std::vector<uint8_t>> keys;
+  for (auto position = FindPositionByKey(first); position; position = GetNextFor(position)) {
+    const Bytes key = position.Key();
+    if (StartOf<AttributeKey>(key).file_id != file_id) break;
+    keys.emplace_back(key.begin(), key.end());
+    if (position.As<big_uint32_t>() == kForkAttribute) blocks.Add(GetAttributeExtents(position));
+  }
+  if (keys.empty()) return;
+  ReserveForRemoval(uint32_t(keys.size()));
+  driver_.Allocation().Free(blocks);
+  for (const auto& key : keys) DeleteRecord(key);
+}
+
 ExtentsArray AttributesFile::GetAttributeExtents(const RecordPosition& attribute) {
   const uint32_t volume_blocks = driver_.Header()->total_blocks;
   const auto& record = attribute.As<ForkAttributeRecord>();

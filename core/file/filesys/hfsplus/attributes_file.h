@@ -16,6 +16,9 @@ class AttributesFile : public BTree {
   // Of an attribute that has a fork of its own.
   ExtentsArray GetAttributeExtents(const RecordPosition& attribute);
 
+  // Frees their blocks too.
+  void DeleteAllNamedForksForFileId(uint32_t file_id);
+
  private:
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;

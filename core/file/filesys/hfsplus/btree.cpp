@@ -21,6 +21,7 @@ void RecordPosition::CheckSize(size_t size) const {
 
 BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
   if (extents_.TotalBlocks() == 0) return;
+  size_on_disk_ = Size();
   // The header tells the node size, so that its own node can be read only after it.
   uint8_t start[kSmallestNode];
   Read(start, 0, sizeof(start));
@@ -54,18 +55,19 @@ NodeRef BTree::Node(uint32_t index) {
     auto node = std::make_unique<NodeBlock>(index, header_node_->Size());
     Read(node->Data(), uint64_t(index) * node->Size(), node->Size());
     node->Check();
-    for (uint32_t i = 0; i < node->NumRecords(); ++i) {
+    const int8_t kind = node->Descriptor().kind;
+    for (uint32_t i = 0; (kind == kLeafNode || kind == kIndexNode) && i < node->NumRecords(); ++i) {
       Require(IsKeyValid(node->RecordKey(i)), kHere.At());
     }
     known = nodes_.emplace(index, std::move(node)).first;
   }
-  known->second->MoveToFront(recent_nodes_);
+  if (known->second->change == NodeBlock::kNone) known->second->MoveToFront(recent_nodes_);
   return known->second.get();
 }
 
 void BTree::TrimCache() {
   auto next = recent_nodes_.end();
-  while (nodes_.size() >= kIdleNodes && next != recent_nodes_.begin()) {
+  while (nodes_.size() - changed_nodes_ >= kIdleNodes && next != recent_nodes_.begin()) {
     const NodeBlock& node = *--next;
     if (node.References()) continue;
     ++next;
@@ -107,9 +109,14 @@ RecordPosition BTree::FindPositionByKey(Bytes key) {
     const uint32_t behind = FirstRecord(*node, key, true);
     node = Node(node->ChildIndex(behind ? behind - 1 : 0), height);
   }
-  const uint32_t index = FirstRecord(*node, key, false);
-  if (index < node->NumRecords()) return {node, index};
-  return FirstBehind(*node);
+  RecordPosition position{node, FirstRecord(*node, key, false)};
+  // After a power cut the index may not know all leaves yet, so the search goes on in the next
+  // ones.
+  while (position && position.index == position.node->NumRecords()) {
+    position = FirstBehind(*position.node);
+    if (position) position.index = FirstRecord(*position.node, key, false);
+  }
+  return position;
 }
 
 RecordPosition BTree::FindRecord(Bytes key) {

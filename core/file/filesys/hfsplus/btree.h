@@ -40,6 +40,28 @@ class BTree : public SpecialFile {
   RecordPosition FindRecord(Bytes key);
   RecordPosition GetNextFor(const RecordPosition& position);
 
+  // --- Changes. They stay in memory until Flush.
+
+  // Makes sure that so many records can be added or deleted without more room on the disk. Raises
+  // kDiskFull when there is none.
+  void Reserve(uint32_t records);
+  // For records that are only deleted. Where a node loses its first one, the index may get a longer
+  // key; on a full disk it's tried all the same.
+  void ReserveForRemoval(uint32_t records);
+  // After Reserve, these fail on a damaged tree or a disk error only, and then before any change.
+  void AddRecord(Bytes key, Bytes data);
+  void DeleteRecord(Bytes key);  // which must be there
+  // Writes over the record's data, whose size stays.
+  void UpdateRecord(const RecordPosition& position, Bytes data);
+  // Positions from before a change are good for nothing.
+  uint64_t Changes() const { return changes_; }
+
+  bool IsChanged() const { return changed_nodes_ || (header_node_ && header_node_->change); }
+  // Writes the changed nodes. The file can't be read if its header node counts more nodes than the
+  // volume header on the disk has room for. So after it has grown, it's flushed again behind that.
+  void Flush();
+  void VolumeHeaderIsWritten() { size_on_disk_ = Size(); }
+
  protected:
   // Reads the header only. A file without blocks makes an empty tree.
   BTree(HFSPlusDriver& driver, uint32_t id);
@@ -50,15 +72,44 @@ class BTree : public SpecialFile {
   virtual bool IsKeyValid(Bytes key) const = 0;
 
  private:
+  using Path = std::vector<NodeRef>;  // from a leaf up to the root, and other nodes behind it
+
   NodeRef Node(uint32_t index);
   NodeRef Node(uint32_t index, uint32_t height);
   void TrimCache();
   uint32_t FirstRecord(const NodeBlock& node, Bytes key, bool behind) const;
   RecordPosition FirstBehind(const NodeBlock& leaf);
 
+  HeaderRecord& ChangeHeader();
+  void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
+  Path FindPath(Bytes key);
+  void LoadNeighbours(Path& path);
+  RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
+  void PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace);
+  void CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key);
+  void RemoveRecord(NodeBlock& node, uint32_t index);
+  void RemoveNode(NodeBlock& node);
+  void MakeRootNode(const NodeBlock& old_root);
+  void DropEmptyRoots();
+
+  NodeRef AddNode(NodeKind kind, uint32_t height);
+  void FreeNode(NodeBlock& node);
+  uint32_t TakeFreeNode();
+  bool SetInBTreeMap(uint32_t index, bool used);
+  void LoadBTreeMap();
+  void AddMapNode(uint32_t first);
+  void AllocateNewUnusedNodesBunch();
+  bool Grow(uint32_t blocks, uint32_t unit);
+
   std::unique_ptr<NodeBlock> header_node_;  // null in a file without blocks
   std::map<uint32_t, std::unique_ptr<NodeBlock>> nodes_;
-  LRUList<NodeBlock>::Head recent_nodes_;
+  LRUList<NodeBlock>::Head recent_nodes_;  // the unchanged ones
+  size_t changed_nodes_ = 0;
+  uint64_t changes_ = 0;
+  uint64_t size_on_disk_ = 0;  // as the volume header there says
+
+  std::vector<NodeRef> map_nodes_;  // which hold the map of used nodes; known after a change
+  uint32_t next_free_node_ = 0;     // where to look for one
 };
 
 // A key with a name behind its fixed part, which the function fills.

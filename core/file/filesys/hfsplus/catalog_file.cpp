@@ -8,9 +8,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/catalog_file"};
 
-constexpr uint32_t kHardLinkType = 0x686C6E6B;     // "hlnk"
-constexpr uint32_t kHardLinkCreator = 0x6866732B;  // "hfs+"
-
 FileTypeCode TypeOf(const CatalogRecord& record) {
   return PosixFileType(record.permissions.file_mode);
 }
@@ -56,30 +53,32 @@ RecordPosition CatalogFile::FindByName(uint32_t parent_id, const std::u16string&
   return name.empty() ? RecordPosition() : FindRecord(MakeCatalogKey(parent_id, name));
 }
 
-RecordPosition CatalogFile::FindFirstEntry(uint32_t folder_id) {
-  RecordPosition position = FindRecord(MakeCatalogKey(folder_id, u""));
-  if (position) position = GetNextFor(position);
-  const bool is_entry = position && StartOf<CatalogKey>(position.Key()).parent_id == folder_id;
-  return is_entry ? position : RecordPosition();
+RecordPosition CatalogFile::FindEntryBehind(uint32_t folder_id, const std::u16string& name) {
+  const std::vector<uint8_t> key = MakeCatalogKey(folder_id, name);
+  const RecordPosition position = FindPositionByKey(key);
+  return position && CompareKeys(position.Key(), key) == 0 ? GetNextFor(position) : position;
 }
 
-CatalogThread CatalogFile::FindThread(uint32_t id) {
+CatalogPlace CatalogFile::FindPlace(uint32_t id) {
   const RecordPosition position = FindRecord(MakeCatalogKey(id, u""));
   if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
   const auto& record = position.As<ThreadRecord>();
-  const uint16_t type = record.record_type;
-  Require(type == kFolderThread || type == kFileThread, kHere.At());
+  Require(record.record_type == kFolderThread || record.record_type == kFileThread, kHere.At());
   const NameUnits name = NameBehind(record);
   Require(name.size() <= kLongestName, kHere.At());
   position.CheckSize(sizeof(record) + name.size_bytes());
-  return {CatalogRecordType(type), record.parent_id, ToText(name)};
+  return {record.parent_id, ToText(name)};
+}
+
+RecordPosition CatalogFile::FindRecordPositionByFileID(uint32_t id) {
+  const CatalogPlace place = FindPlace(id);
+  const RecordPosition position = FindByName(place.parent_id, place.name);
+  if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return position;
 }
 
 CatalogFileRecord CatalogFile::FindByFileID(uint32_t id) {
-  const CatalogThread thread = FindThread(id);
-  const RecordPosition position = FindByName(thread.parent_id, thread.name);
-  if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
-  return CopyRecord(position);
+  return CopyRecord(FindRecordPositionByFileID(id));
 }
 
 std::optional<uint32_t> CatalogFile::PrivateDataDirectoryID() {

@@ -18,10 +18,16 @@ HFSPlusDirectoryObject::HFSPlusDirectoryObject(HFSPlusDriver& driver, uint64_t i
   }
 }
 
-CatalogFileRecord HFSPlusDirectoryObject::GetEntry(const std::u16string& name) {
+std::optional<CatalogFileRecord> HFSPlusDirectoryObject::FindEntry(const std::u16string& name) {
   const RecordPosition position = driver_.Catalog().FindByName(folder_id_, ConvertFrom(name));
-  if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  if (!position) return {};
   return CopyRecord(position);
+}
+
+CatalogFileRecord HFSPlusDirectoryObject::GetEntry(const std::u16string& name) {
+  const auto record = FindEntry(name);
+  if (!record) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return *record;
 }
 
 std::unique_ptr<FileSystemDriver::IteratorObject> HFSPlusDirectoryObject::GetIterator() {

@@ -18,7 +18,29 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
 
+  FilePtr Create(const std::u16string& name) override;
+  void Remove(const std::u16string& name) override;
+  void RemoveDir(const std::u16string& name) override;
+  void CreateDir(const std::u16string& name) override;
+  void Rename(const std::u16string& name, DirectoryObject* target,
+              const std::u16string& new_name) override;
+  void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
+                      const std::u16string& existing) override;
+  void CreateSymLink(const std::u16string& name, const std::u16string& target) override;
+  void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
+  void SetRawSecurity(const std::u16string& name, const void* data, uint32_t size) override;
+  void SetUnixPermissions(const std::u16string& name, uint32_t mode) override;
+  void SetUnixOwner(const std::u16string& name, uint32_t user, uint32_t group) override;
+  void SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+               int64_t access) override;
+
  private:
+  std::optional<CatalogFileRecord> FindEntry(const std::u16string& name);
+  CatalogPlace PlaceOf(const std::u16string& name, const Common::Failure& failure);
+  bool IsOpen(const CatalogFileRecord& record);
+  template <class Change>
+  void ChangeEntry(const std::u16string& name, Change&& change);
+
   // Raises kFileNotFound when there is none.
   CatalogFileRecord GetEntry(const std::u16string& name);
 

@@ -22,7 +22,9 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (HFSPlusVolumeHeader::IsSignatureInvalid(header)) throw NotThisFileSystem(kHere.At());
   Require(!HFSPlusVolumeHeader::IsBlockSizeInvalid(header, BlockSize()), kHere.At());
   disk_blocks_per_block_ = header.block_size / BlockSize();
-  if (header.attributes & kJournaled) HFSPlusJournal(*this, header, replay_items_);
+  if (header.attributes & kJournaled) {
+    journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
+  }
 
   header_ = std::make_unique<HFSPlusVolumeHeader>(*this, false);
   Require(Header()->block_size == header.block_size, kHere.At());
@@ -30,15 +32,16 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (filter_size != 0 && uint64_t(filter_size) * 8 < Header()->total_blocks) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
+  // A journal makes up for the missing mark of an unmount, but not for a change without journal.
+  const uint32_t attributes = Header()->attributes;
+  read_only_ = filter_size != 0 || attributes & (kHardwareLock | kSoftwareLock | kInconsistent) ||
+               !(attributes & kUnmounted || journal_);
+  allocation_ = std::make_unique<AllocationFile>(*this);
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
   catalog_->CompleteExtents();
   attributes_ = std::make_unique<AttributesFile>(*this);
   attributes_->CompleteExtents();
-}
-
-HFSPlusDriver::~HFSPlusDriver() {
-  ClearDirectoryCache();
 }
 
 // The disk's blocks that hold the header can overlap those of the first allocation block, so they
@@ -69,16 +72,10 @@ void HFSPlusDriver::ReadVolume(void* to, uint64_t offset, uint64_t count, uint32
 void HFSPlusDriver::ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
                              uint32_t* done) {
   auto* bytes = static_cast<uint8_t*>(to);
-  const uint64_t block_size = BytesPerBlock();
-  while (count) {
-    const BlockArea area = extents.ExtractExtentPartByBlockIndex(offset / block_size);
-    const uint64_t in_block = offset % block_size;
-    const uint64_t length = std::min(count, area.count * block_size - in_block);
-    ReadVolume(bytes, area.first * block_size + in_block, length, done);
+  extents.ForEachPiece(BytesPerBlock(), offset, count, [&](uint64_t place, uint64_t length) {
+    ReadVolume(bytes, place, length, done);
     bytes += length;
-    offset += length;
-    count -= length;
-  }
+  });
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> HFSPlusDriver::OpenDirById(uint64_t id) {
@@ -93,20 +90,14 @@ void HFSPlusDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* availabl
 // The root folder has the volume's name.
 void HFSPlusDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
   if (units == 0) return;
-  const std::u16string label = Catalog().FindThread(kRootFolderId).name;
+  const std::u16string label = Catalog().FindPlace(kRootFolderId).name;
   buffer[label.copy(buffer, units - 1)] = 0;
-}
-
-// Nothing writes yet.
-void HFSPlusDriver::PrepareToWrite() {
-  throw Common::Error(kHere.At(), Common::kReadOnly);
 }
 
 boost::intrusive_ptr<HFSPlusFileObject> HFSPlusDriver::OpenFileObject(
     const CatalogFileRecord& record) {
   if (IsHardLinkFile(record)) return OpenFileObject(Catalog().FindIndirectNodeFileFor(record));
-  const auto open = open_files_.find(record.id);
-  if (open != open_files_.end()) return open->second;
+  if (HFSPlusFileObject* open = FindFileObject(record.id)) return open;
   const boost::intrusive_ptr<HFSPlusFileObject> file(new HFSPlusFileObject(*this, record));
   open_files_.emplace(record.id, file.get());
   return file;

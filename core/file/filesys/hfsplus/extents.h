@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "core/file/filesys/hfsplus/format.h"
@@ -32,6 +33,20 @@ class ExtentsArray {
   // Where the fork's block lies, with all that follow it there. Raises "The file is corrupted."
   // past the end.
   BlockArea ExtractExtentPartByBlockIndex(uint64_t block) const;
+
+  // Calls `visit` with each piece of the volume that holds some of these bytes of the fork: its
+  // place, in bytes too, and its length.
+  template <class Visit>
+  void ForEachPiece(uint64_t block_size, uint64_t offset, uint64_t count, Visit&& visit) const {
+    while (count) {
+      const BlockArea area = ExtractExtentPartByBlockIndex(offset / block_size);
+      const uint64_t in_block = offset % block_size;
+      const uint64_t length = std::min(count, area.count * block_size - in_block);
+      visit(area.first * block_size + in_block, length);
+      offset += length;
+      count -= length;
+    }
+  }
 
   // Cuts the fork to so many blocks and returns the others.
   ExtentsArray Shrink(uint32_t blocks);

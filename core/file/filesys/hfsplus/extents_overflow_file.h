@@ -13,7 +13,13 @@ class ExtentsOverflowFile : public BTree {
   // says.
   ExtentsArray ExtentsForFile(uint32_t file_id, ForkType fork_type, const HFSPlusForkData& fork);
 
+  // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
+  // its place, and the others here. Raises kDiskFull before any change.
+  void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,
+                   HFSPlusForkData& fork);
+
  private:
+  RecordPosition FindRecordPositionByFileID(uint32_t file_id, ForkType fork_type);
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 };

@@ -25,6 +25,11 @@ HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogFileRec
 }
 
 HFSPlusFileObject::~HFSPlusFileObject() {
+  try {
+    Flush();
+  } catch (...) {
+    driver_.KeepFailure(CaughtVolumeError());
+  }
   driver_.ForgetFileObject(record_.id);
 }
 

@@ -54,6 +54,7 @@ enum VolumeAttribute : uint32_t {
   kHardwareLock = 1 << 7,
   kUnmounted = 1 << 8,
   kInconsistent = 1 << 11,
+  kNumbersReused = 1 << 12,  // the last number was given, so free ones must be searched
   kJournaled = 1 << 13,
   kSoftwareLock = 1 << 15,
 };
@@ -181,8 +182,13 @@ struct Permissions {
 };
 static_assert(sizeof(Permissions) == 16);
 
+inline constexpr uint32_t kHardLinkType = 0x686C6E6B;         // "hlnk"
+inline constexpr uint32_t kHardLinkCreator = 0x6866732B;      // "hfs+"
+inline constexpr uint32_t kSymbolicLinkType = 0x736C6E6B;     // "slnk"
+inline constexpr uint32_t kSymbolicLinkCreator = 0x72686170;  // "rhap"
+
 enum FinderFlag : uint16_t {
-  kAlias = 0x0100,
+  kInitialised = 0x0100,
   kNameLocked = 0x1000,
   kInvisible = 0x4000,
 };
@@ -216,6 +222,7 @@ struct CatalogFileRecord : CatalogRecord {
 };
 static_assert(sizeof(CatalogFileRecord) == 248);
 
+inline constexpr uint16_t kLocked = 0x0001;          // of a file's flags
 inline constexpr uint16_t kThreadExists = 0x0002;    // of a file's flags
 inline constexpr uint16_t kHasFolderCount = 0x0010;  // of a folder's flags
 

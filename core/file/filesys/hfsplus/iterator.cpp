@@ -18,6 +18,7 @@ constexpr uint64_t kLongestTarget = 64 << 10;  // of a symbolic link
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id)
     : driver_(driver),
       folder_id_(folder_id),
+      changes_(driver.Catalog().Changes()),
       left_(driver.Catalog().FindByFileID(folder_id).valence) {}
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id,
@@ -34,12 +35,13 @@ HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t fol
 bool HFSPlusIteratorObject::Next() {
   CatalogFile& catalog = driver_.Catalog();
   do {
-    if (stored_name_.empty()) {
-      position_ = catalog.FindFirstEntry(folder_id_);
-    } else {
-      if (!position_) position_ = catalog.FindByName(folder_id_, stored_name_);
-      if (position_) position_ = catalog.GetNextFor(position_);
+    if (changes_ != catalog.Changes()) {
+      changes_ = catalog.Changes();
+      position_ = {};
+      left_.reset();
     }
+    position_ = position_ ? catalog.GetNextFor(position_)
+                          : catalog.FindEntryBehind(folder_id_, stored_name_);
     const bool found = position_ && StartOf<CatalogKey>(position_.Key()).parent_id == folder_id_;
     if (left_) {
       Require(found == (*left_ != 0), kHere.At());
@@ -66,6 +68,7 @@ std::unique_ptr<file_identifier> HFSPlusIteratorObject::GetIdentifier() {
 
 uint64_t HFSPlusIteratorObject::Size() {
   const CatalogFileRecord& target = Target();
+  if (HFSPlusFileObject* open = driver_.FindFileObject(target.id)) return open->Size();
   const auto compressed = ReadCompressionHeader(driver_, target);
   return compressed ? compressed->size : uint64_t(target.data_fork.logical_size);
 }

@@ -43,6 +43,7 @@ class HFSPlusIteratorObject : public FileSystemDriver::IteratorObject {
 
   HFSPlusDriver& driver_;
   const uint32_t folder_id_;
+  uint64_t changes_ = 0;          // of the catalog, when the next two were right
   std::optional<uint32_t> left_;  // entries that must follow, as long as that is known
   RecordPosition position_;       // of the entry; empty until a step needs it
   std::u16string stored_name_;

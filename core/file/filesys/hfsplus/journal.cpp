@@ -51,11 +51,33 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
+// A new journal gets its header now.
+void HFSPlusJournal::MarkEmpty() {
+  const bool is_new = info_.flags & kJournalNeedsInitialisation;
+  if (is_new) {
+    header_ = {};
+    header_.magic = kJournalMagic;
+    header_.endian = kJournalEndian;
+    header_.size = info_.size;
+    header_.block_list_size = kLargestBlockList;
+    header_.header_size = driver_.BlockSize();
+    header_.start = header_.end = header_.header_size;
+  } else if (header_.start == header_.end) {
+    return;
+  }
+  header_.start = header_.end;
+  header_.checksum = CalculateJournalChecksum(header_);
+  driver_.WriteVolume(&header_, info_.offset, sizeof(header_));
+  if (!is_new) return;
+  info_.flags &= ~kJournalNeedsInitialisation;
+  driver_.WriteVolume(&info_, info_place_, sizeof(info_));
+}
+
 void HFSPlusJournal::ReadInfo(const VolumeHeader& header) {
   Require(header.journal_info_block != 0, kHere.At());
   Require(header.journal_info_block < header.total_blocks, kHere.At());
-  driver_.ReadBytes(&info_, uint64_t(header.journal_info_block) * header.block_size, sizeof(info_),
-                    driver_.DiskBlocksPerBlock(), 0);
+  info_place_ = uint64_t(header.journal_info_block) * header.block_size;
+  driver_.ReadBytes(&info_, info_place_, sizeof(info_), driver_.DiskBlocksPerBlock(), 0);
   if (info_.flags & kJournalOnOtherDevice) throw Common::Error(kHere.At(), Common::kNotSupported);
   Require(info_.flags & kJournalInVolume, kHere.At());
 

@@ -17,6 +17,9 @@ class HFSPlusJournal {
   // Reads the transactions and notes in `items` what they changed. Writes nothing.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
+  // After all that it held has reached its own place.
+  void MarkEmpty();
+
  private:
   void ReadInfo(const VolumeHeader& header);
   void ReadHeader();
@@ -31,6 +34,7 @@ class HFSPlusJournal {
   void Read(void* to, uint64_t position, uint64_t length);
 
   HFSPlusDriver& driver_;
+  uint64_t info_place_ = 0;
   JournalInfoBlock info_{};
   JournalHeader header_{};
 };

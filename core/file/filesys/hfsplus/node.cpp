@@ -1,5 +1,7 @@
 #include "core/file/filesys/hfsplus/node.h"
 
+#include <cstring>
+
 #include "core/file/filesys/hfsplus/checks.h"
 
 namespace hfsplus {
@@ -65,6 +67,46 @@ Bytes NodeBlock::RecordData(uint32_t i) const {
 
 uint32_t NodeBlock::ChildIndex(uint32_t i) const {
   return *reinterpret_cast<const big_uint32_t*>(RecordData(i).data());
+}
+
+void NodeBlock::SetOffset(uint32_t i, uint32_t offset) {
+  *reinterpret_cast<big_uint16_t*>(Data() + size_ - (i + 1) * sizeof(big_uint16_t)) =
+      uint16_t(offset);
+}
+
+void NodeBlock::InitializeAs(NodeKind kind, uint8_t height) {
+  memset(Data(), 0, size_);
+  ChangeDescriptor().kind = kind;
+  ChangeDescriptor().height = height;
+  SetOffset(0, sizeof(NodeDescriptor));
+}
+
+bool NodeBlock::HasRoomFor(size_t record_size) const {
+  const uint32_t count = NumRecords();
+  return Offset(count) + record_size + (count + 2) * sizeof(big_uint16_t) <= size_;
+}
+
+void NodeBlock::InsertRecord(uint32_t i, Bytes record) {
+  const uint32_t count = NumRecords();
+  Require(i <= count && HasRoomFor(record.size()), kHere.At());
+  const uint32_t start = Offset(i);
+  memmove(Data() + start + record.size(), Data() + start, Offset(count) - start);
+  memcpy(Data() + start, record.data(), record.size());
+  for (uint32_t k = count + 1; k > i; --k) SetOffset(k, uint32_t(Offset(k - 1) + record.size()));
+  ChangeDescriptor().record_count = uint16_t(count + 1);
+}
+
+void NodeBlock::DeleteRecord(uint32_t i) {
+  const uint32_t count = NumRecords();
+  Require(i < count, kHere.At());
+  const uint32_t start = Offset(i);
+  const uint32_t size = Offset(i + 1) - start;
+  const uint32_t end = Offset(count);
+  memmove(Data() + start, Data() + start + size, end - start - size);
+  memset(Data() + end - size, 0, size);
+  for (uint32_t k = i; k < count; ++k) SetOffset(k, Offset(k + 1) - size);
+  SetOffset(count, 0);
+  ChangeDescriptor().record_count = uint16_t(count - 1);
 }
 
 }  // namespace hfsplus

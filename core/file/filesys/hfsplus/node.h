@@ -11,6 +11,11 @@ namespace hfsplus {
 
 using Bytes = std::span<const uint8_t>;
 
+template <class Structure>
+Bytes BytesOf(const Structure& structure) {
+  return {reinterpret_cast<const uint8_t*>(&structure), sizeof(structure)};
+}
+
 // A node of a tree in memory. Records of leaves and index nodes are a key and then data; in an
 // index node these are the number of the child whose first key it is.
 class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
@@ -33,7 +38,23 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   Bytes RecordData(uint32_t i) const;
   uint32_t ChildIndex(uint32_t i) const;
 
+  // --- Changes. The tree marks the node for them.
+
+  NodeDescriptor& ChangeDescriptor() { return *reinterpret_cast<NodeDescriptor*>(Data()); }
+  // Makes an empty node of it.
+  void InitializeAs(NodeKind kind, uint8_t height);
+  bool HasRoomFor(size_t record_size) const;
+  // There must be room.
+  void InsertRecord(uint32_t i, Bytes record);
+  void DeleteRecord(uint32_t i);
+
+  // What a flush has to do with the node, and in which order: what a node on the disk names must be
+  // there.
+  enum Change { kNone, kNew, kChanged, kFreed };
+  Change change = kNone;
+
  private:
+  void SetOffset(uint32_t i, uint32_t offset);
   uint32_t Offset(uint32_t i) const;
 
   const uint32_t index_;

@@ -28,4 +28,9 @@ void SpecialFile::Read(void* to, uint64_t offset, uint64_t count) {
   driver_.ReadFork(extents_, to, offset, count);
 }
 
+void SpecialFile::Write(const void* from, uint64_t offset, uint64_t count) {
+  Require(offset <= Size() && count <= Size() - offset, kHere.At());
+  driver_.WriteFork(extents_, from, offset, count);
+}
+
 }  // namespace hfsplus

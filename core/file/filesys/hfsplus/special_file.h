@@ -25,8 +25,9 @@ class SpecialFile {
   void CompleteExtents();
 
  protected:
-  // Raises "The file is corrupted." past the end.
+  // Raise "The file is corrupted." past the end.
   void Read(void* to, uint64_t offset, uint64_t count);
+  void Write(const void* from, uint64_t offset, uint64_t count);
 
   HFSPlusDriver& driver_;
   ExtentsArray extents_;
