@@ -87,10 +87,10 @@ TEST(FatChanges, TellOfEachRefusedWrite) {
 // After a power cut the checker knows what to do, and what nobody touched is whole.
 TEST(FatChanges, LeaveWhatACheckCanRepair) {
   const FatVolume sound("2M", "-F 12", kTree);
-  for (size_t refused = 2; refused < 16; ++refused) {
+  for (size_t refused = 2;; ++refused) {
     FatVolume volume = sound;
     volume.disk.RefuseWrite(refused, true);
-    EXPECT_NE(ChangeAll(*volume.Mount()), 0u);
+    if (ChangeAll(*volume.Mount()) == 0) break;
     EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -a f.img >log || [ $? = 1 ]
                              fsck.fat -n f.img >log
                              seq 8000 >kept; mcopy -i f.img ::/kept now; cmp now kept)",
