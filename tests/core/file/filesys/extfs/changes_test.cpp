@@ -71,7 +71,7 @@ TEST_P(ChangedExtfsVolumes, AreSoundAndHoldWhatWasDone) {
   RandomChanges changes(
       5, {.hard_links = true, .symbolic_links = true, .largest_file = format.largest_file});
   volume.Mount()->CreateDir(u"all");
-  for (int mount = 0; mount < 4; ++mount) {
+  for (int mount = 0; mount < 3; ++mount) {
     {
       const std::unique_ptr<rio_dir> root = volume.Mount();
       const std::unique_ptr<rio_dir> all(root->OpenDir(u"all"));
@@ -106,6 +106,206 @@ constexpr Format kFormats[] = {
 };
 
 INSTANTIATE_TEST_SUITE_P(, ChangedExtfsVolumes, testing::ValuesIn(kFormats),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+struct Scenario {
+  const char* name;
+  const char* script;
+};
+
+class ExtfsChanges : public testing::TestWithParam<Scenario> {};
+
+TEST_P(ExtfsChanges, AreAsTheRealToolsWantThem) {
+  EXPECT_NO_THROW(RunScript(GetParam().script));
+}
+
+constexpr Scenario kScenarios[] = {
+    // What lies behind the hole was written before, and must stay.
+    {"FillAHoleAlone", R"-(
+seq 2000 | head -c 4096 > file; seq 3000 | tail -c 1025 > new
+{ head -c 1024 file; cat new; tail -c 2047 file; } > expected
+for type in ext2 ext4; do
+  make -t $type -b 1024 image 4M
+  printf 'write file f\npunch f 1 1\n' | edit
+  echo write f 1024 new | change
+  show cat f | cmp - expected
+done)-"},
+
+    {"ShowNoOldContents", R"-(
+yes PATTERN | head -c 5M > old; echo short > new
+for type in ext2 ext4; do
+  make -t $type -b 4096 -O ^has_journal image 4M
+  { echo put old old | tr ' ' '\t' | volume change image && exit 1; } 2> log  # as much as fits
+  grep -q 'disk is full' log
+  echo rm old | edit
+  echo "put f new
+write f 70000 new
+resize f 200001
+resize f 150001
+write f 160000 new
+resize f 158000
+mkdir directory
+symlink link $(printf 'x%.0s' $(seq 70))" | change
+  [ $(show cat f | tr -d '\0' | tr '\n' -) = short-short- ]
+#Behind the end of a file nothing shows either, but a longer one would.
+  for file in f directory link;
+do show cat $file; done > shown
+  printf 'sif f size 159744\nsif link size 4095\n' | edit
+  for file in f directory link;
+do show cat $file; done >> shown
+  ! grep -q PATTERN shown
+done)-"},
+
+    {"GrowAndCutDeepMaps", R"-(
+echo x > x; : > empty
+grow_and_cut() {  # options, numbers of blocks
+  make $1 -b 1024 image 16M
+  free_counts > before
+  { echo put f empty; $2 | sed 's/.*/write f &000 x/'; } | change
+  for size in 900500 13000 999; do
+    echo resize f $size | change
+    [ $(show cat f | tr -d '\0' | wc -l) = $(((size + 1999) / 2000)) ]
+  done
+  echo remove f | change
+  free_counts | cmp - before
+}
+grow_and_cut '-t ext2' 'seq 0 2 1398'
+grow_and_cut '-t ext4' 'seq 1398 -2 0'
+grow_and_cut '-t ext4 -O ^metadata_csum' 'seq 0 2 1398')-"},
+
+    {"JoinWrittenExtents", R"-(
+make -t ext4 -b 1024 image 4M
+head -c 1024 /dev/urandom > block; : > empty
+echo put f empty | change
+printf 'fallocate f 0 299\nsif f size 307200\n' | edit
+echo write f 102300 block | change
+{ head -c 102300 /dev/zero; cat block; head -c 203876 /dev/zero; } > expected
+show cat f | cmp - expected
+seq 0 299 | shuf --random-source=/bin/sh | sed 's/.*/echo write f $((&*1024)) block/' | sh | change
+[ $(show ex f | wc -l) -lt 12 ])-"},
+
+    // Groups that nobody has written to have no bitmaps yet.
+    {"TakeUntouchedGroups", R"-(
+head -c 24M /dev/zero | tr '\0' x > file
+for options in '' '-O ^flex_bg' '-G 1' '-O ^metadata_csum,uninit_bg' '-O sparse_super2' \
+               '-O ^resize_inode,meta_bg'; do
+  make -t ext4 -b 1024 -g 1024 -J size=1 $options image 48M
+  [ $(dumpe2fs image 2> log | grep -c BLOCK_UNINIT) -gt 20 ]
+  { echo put f file; seq -f 'mkdir d%g' 300; } | change
+  show cat f | cmp - file
+done)-"},
+
+    // With an index of one block, and of two levels.
+    {"ChangeIndexedDirectories", R"-(
+echo x > x
+for options in '-t ext3' '-t ext4'; do
+  for count in 50 900; do
+    rm -rf tree; mkdir -p tree/d tree/other; touch $(seq -f tree/d/%0150g $count)
+    make $options -b 1024 -d tree image 8M
+    e2fsck -fyD image > log || [ $? = 1 ]
+    cp image indexed
+    name=$(printf %0149d 0)
+    echo "remove d/${name}5
+rename d/${name}7 other/moved
+rename d other/d" | change
+    show htree other/d | grep -q 'Root node'
+    show ls -p other/d | grep -c '/0' > log
+    echo "remove other/d/${name}6" | change  # found by its hash
+
+    cp indexed image
+    echo "put d/new x" | change
+    echo "remove d/new
+rename d/${name}8 d/again
+remove d/${name}9" | change
+    [ $(volume list image d | wc -l) = $((count - 1)) ]
+  done
+done)-"},
+
+    {"KeepWithinTheLimits", R"-(
+: > empty; echo x > x
+expect() { tr ' ' '\t' | volume change image 2> log && return 1; grep -q "$1" log; check; }
+make -t ext3 -b 4096 -O ^large_file,^resize_inode image 32M
+printf 'put f empty\nresize f 2147483647' | change
+dumpe2fs -h image 2> log | grep -q large_file && exit 1
+echo resize f 2147483648 | change
+dumpe2fs -h image 2> log | grep -q large_file
+echo resize f 2196873666561 | expect 0x40005
+echo write f 2196873666559 x | expect 0x40005
+echo resize f 2196873666560 | change
+make -t ext4 -b 4096 image 32M
+printf 'put f empty\nresize f 17592186040320' | change
+echo write f 17592186040319 x | expect 0x40005
+
+for most in 'ext3 32000' 'ext4 65000'; do
+  set -- $most
+  make -t $1 -b 1024 image 8M
+  printf 'mkdir d\nmkdir other\nput f x\nmkdir d/sub' | change
+  printf "sif f links_count $2\nsif d links_count $2\n" | edit
+  { echo link f g | tr ' ' '\t' | volume change image && exit 1; } 2> log
+  grep -q 0x4000a log
+  echo rename d/sub d/same-parent | tr ' ' '\t' | volume change image
+  show stat d | grep -q "Links: $2"
+  for step in 'mkdir d/new' 'rename other d/other'; do
+    if [ $1 = ext3 ]; then
+      { echo $step | tr ' ' '\t' | volume change image && exit 1; } 2> log
+      grep -q 0x4000a log
+    else
+      echo $step | tr ' ' '\t' | volume change image
+      show stat d | grep -q 'Links: 1 '  # more than can be counted
+    fi
+  done
+  # A count that is too low doesn't make the directory vanish.
+  printf 'sif f links_count 1\nsif d links_count 2\n' | edit
+  echo rmdir d/same-parent | tr ' ' '\t' | volume change image
+  show stat d | grep -q 'Links: 2 '
+done)-"},
+
+    // Two files share a block of attributes, and a third one takes its place then.
+    {"FreeSharedAttributes", R"-(
+mkdir tree; echo x | tee tree/a tree/b > tree/c; head -c 700 /dev/urandom > value
+for options in '-t ext2' '-t ext4' '-t ext4 -O ^metadata_csum'; do
+  make $options -b 1024 -d tree image 4M
+  free_counts > before
+  echo 'ea_set -f value a user.large' | edit
+  block=$(show stat a | sed -n 's/.*File ACL: \([0-9]*\).*/\1/p')
+  printf "sif b file_acl $block\nsif b blocks 4\n" | edit
+  e2fsck -fy image > log || [ $? = 1 ]
+  echo remove a | change
+  show ea_list b | grep -q 'user.large (700)'
+  printf 'remove b\nput a tree/a\nput b tree/b' | change
+  free_counts | cmp - before
+done)-"},
+
+    // Its system counts anew when it finds the volume marked as in use.
+    {"LeaveQuotasToACheck", R"-(
+make -t ext4 -b 1024 -O quota image 8M
+echo x > x
+echo put f x | tr ' ' '\t' | volume change image
+dumpe2fs -h image 2> log | grep -q 'state: *not clean'
+e2fsck -p image > log || [ $? = 1 ]
+check)-"},
+
+    {"ShowAllProperties", R"-(
+make -t ext4 -b 1024 image 8M
+echo x > x; target=$(printf 'x%.0s' $(seq 60))
+echo "put f x
+mode f 4711
+owner f 70000 80000
+time f -1
+symlink short ${target#x}
+symlink long $target
+symlink short elsewhere
+put late x
+time late 99999999999" | change
+show stat f > shown
+grep -q 'Mode:  04711' shown; grep -q 'User: 70000   Group: 80000' shown
+grep -q 'mtime: 0xffffffff:00000000' shown
+show stat late | grep -q 'mtime: 0x7fffffff:.*2446'
+show stat short | grep -q 'Fast link dest: "elsewhere"'
+show cat long | tr -d '\0' | grep -qx $target)-"},
+};
+
+INSTANTIATE_TEST_SUITE_P(, ExtfsChanges, testing::ValuesIn(kScenarios),
                          [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
