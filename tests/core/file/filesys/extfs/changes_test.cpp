@@ -1,10 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "core/common/file_errors.h"
-#include "core/common/text.h"
-#include "core/file/filesys/mount/factories.h"
-#include "tests/simulated/command.h"
-#include "tests/simulated/disk.h"
+#include "tests/core/file/filesys/extfs/extfs_volume.h"
 #include "tests/simulated/random_changes.h"
 
 // What the driver writes must satisfy the real checker, and read back by the real tools as it was
@@ -13,31 +9,6 @@
 namespace {
 
 using Simulated::RandomChanges;
-
-// For scripts around a volume in the file "image". Their steps are those of the volume program,
-// with spaces for tabs.
-constexpr char kFunctions[] = R"(set -e
-make() { mke2fs -q -F "$@" > log 2>&1; }
-edit() { debugfs -w -f - image > log 2>&1; }
-show() { debugfs -R "$*" image 2> log; }
-check() { e2fsck -fn image > log 2>&1 || { cat log >&2; return 1; }; }
-change() { tr ' ' '\t' | volume change image && check; }
-free_counts() { dumpe2fs -h image 2> log | grep '^Free [bi]'; }
-)";
-
-std::string RunScript(const std::string& script, const std::string& input = "") {
-  return Simulated::RunCommand(kFunctions + script, input);
-}
-
-struct Volume {
-  explicit Volume(const std::string& script) : disk(RunScript(script + "\ncat image")) {}
-
-  std::unique_ptr<rio_dir> Mount() {
-    return FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
-  }
-
-  Simulated::MemoryDisk disk;
-};
 
 // Removes what it lists on the way, as a caller would.
 void Empty(rio_dir& directory) {
@@ -66,7 +37,7 @@ class ChangedExtfsVolumes : public testing::TestWithParam<Format> {};
 // So small that they fill up again and again.
 TEST_P(ChangedExtfsVolumes, AreSoundAndHoldWhatWasDone) {
   const Format& format = GetParam();
-  Volume volume(std::string("make ") + format.options + " image " + format.size);
+  ExtfsVolume volume(std::string("make ") + format.options + " image " + format.size);
   const std::string free_counts = RunScript("cat > image; free_counts", volume.disk.bytes);
   RandomChanges changes(
       5, {.hard_links = true, .symbolic_links = true, .largest_file = format.largest_file});
@@ -202,7 +173,7 @@ for options in '-t ext3' '-t ext4'; do
   for count in 50 900; do
     rm -rf tree; mkdir -p tree/d tree/other; touch $(seq -f tree/d/%0150g $count)
     make $options -b 1024 -d tree image 8M
-    e2fsck -fyD image > log || [ $? = 1 ]
+    e2fsck -fyD image > log 2>&1 || [ $? = 1 ]
     cp image indexed
     name=$(printf %0149d 0)
     echo "remove d/${name}5
@@ -269,7 +240,7 @@ for options in '-t ext2' '-t ext4' '-t ext4 -O ^metadata_csum'; do
   echo 'ea_set -f value a user.large' | edit
   block=$(show stat a | sed -n 's/.*File ACL: \([0-9]*\).*/\1/p')
   printf "sif b file_acl $block\nsif b blocks 4\n" | edit
-  e2fsck -fy image > log || [ $? = 1 ]
+  e2fsck -fy image > log 2>&1 || [ $? = 1 ]
   echo remove a | change
   show ea_list b | grep -q 'user.large (700)'
   printf 'remove b\nput a tree/a\nput b tree/b' | change
@@ -282,7 +253,7 @@ make -t ext4 -b 1024 -O quota image 8M
 echo x > x
 echo put f x | tr ' ' '\t' | volume change image
 dumpe2fs -h image 2> log | grep -q 'state: *not clean'
-e2fsck -p image > log || [ $? = 1 ]
+e2fsck -p image > log 2>&1 || [ $? = 1 ]
 check)-"},
 
     {"ShowAllProperties", R"-(
