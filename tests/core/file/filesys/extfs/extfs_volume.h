@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "core/common/text.h"
 #include "core/file/filesys/extfs/driver.h"
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
