@@ -19,12 +19,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory"};
 
 constexpr uint32_t kRootIndex = 1;
 
-FileTypeCode ConvertDirEntryType(uint8_t type) {
-  constexpr FileTypeCode kTypes[] = {kUnknownType, kPlainFile, kDirectory, kCharacterDevice,
-                                     kBlockDevice, kFifo,      kSocket,    kSymbolicLink};
-  return type < std::size(kTypes) ? kTypes[type] : kUnknownType;
-}
-
 }  // namespace
 
 EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first, uint64_t end)

@@ -73,7 +73,7 @@ constexpr Format kFormats[] = {
     {"WithoutFlexGroups", "-t ext4 -b 1024 -J size=1 -g 1024 -O ^flex_bg"},
     {"SmallFlexGroups", "-t ext4 -b 1024 -J size=1 -g 1024 -G 1"},
     {"TwoSuperBlockCopies", "-t ext4 -b 1024 -J size=1 -g 1024 -O sparse_super2"},
-    {"Blocks64K", "-t ext4 -b 65536 -O ^has_journal -N 900", "12M", 400'000},
+    {"Blocks64K", "-t ext4 -b 65536 -O ^has_journal,^metadata_csum -N 900", "12M", 400'000},
 };
 
 INSTANTIATE_TEST_SUITE_P(, ChangedExtfsVolumes, testing::ValuesIn(kFormats),

@@ -101,6 +101,16 @@ TEST(ExtfsFailures, AreToldForWhatCantBe) {
     EXPECT_EQ(code(), 0x40011u);
     root->Remove(u"dir");
     EXPECT_EQ(code(), 0x40008u);
+    {
+      const std::unique_ptr<rio_dir> below(root->OpenDir(u"dir/below"));
+      delete below->Create(u"file", false);
+      const std::unique_ptr<i_dir::iterator> cursor(below->GetIterator());
+      below->Remove(u"file");
+      root->RemoveDir(u"dir/below");
+      EXPECT_EQ(code(), 0x40014u) << "a cursor lists it";
+    }
+    root->RemoveDir(u"dir/below");
+    EXPECT_EQ(code(), 0u);
     root->CreateHardLink(u"other", u"dir");
     EXPECT_EQ(code(), 0x4000Au);
     root->CreateSymLink(u"other", u"");
@@ -158,7 +168,9 @@ constexpr Damage kDamages[] = {
     {"ext4",
      "printf 'sif f block[0] 0x2F30A\nsif f block[6] 100\nsif f block[7] 1\n'"
      "\"sif f block[8] $first\n\" | edit",
-     true},                                           // the same by extents
+     true},  // the same by extents
+    {"ext2", "echo sif f block[1] $(show imap f | sed -n 's/.*block \\([0-9]*\\),.*/\\1/p') | edit",
+     true},                                           // in the inode table
     {"ext4", "poke $attributes*1024 X", true},        // magic
     {"ext4", "poke $attributes*1024+4 '\\0'", true},  // references
     {"ext4", "poke $attributes*1024+8 '\\2'", true},  // blocks
