@@ -192,45 +192,6 @@ remove d/${name}9" | change
   done
 done)-"},
 
-    {"KeepWithinTheLimits", R"-(
-: > empty; echo x > x
-expect() { tr ' ' '\t' | volume change image 2> log && return 1; grep -q "$1" log; check; }
-make -t ext3 -b 4096 -O ^large_file,^resize_inode image 32M
-printf 'put f empty\nresize f 2147483647' | change
-dumpe2fs -h image 2> log | grep -q large_file && exit 1
-echo resize f 2147483648 | change
-dumpe2fs -h image 2> log | grep -q large_file
-echo resize f 2196873666561 | expect 0x40005
-echo write f 2196873666559 x | expect 0x40005
-echo resize f 2196873666560 | change
-make -t ext4 -b 4096 image 32M
-printf 'put f empty\nresize f 17592186040320' | change
-echo write f 17592186040319 x | expect 0x40005
-
-for most in 'ext3 32000' 'ext4 65000'; do
-  set -- $most
-  make -t $1 -b 1024 image 8M
-  printf 'mkdir d\nmkdir other\nput f x\nmkdir d/sub' | change
-  printf "sif f links_count $2\nsif d links_count $2\n" | edit
-  { echo link f g | tr ' ' '\t' | volume change image && exit 1; } 2> log
-  grep -q 0x4000a log
-  echo rename d/sub d/same-parent | tr ' ' '\t' | volume change image
-  show stat d | grep -q "Links: $2"
-  for step in 'mkdir d/new' 'rename other d/other'; do
-    if [ $1 = ext3 ]; then
-      { echo $step | tr ' ' '\t' | volume change image && exit 1; } 2> log
-      grep -q 0x4000a log
-    else
-      echo $step | tr ' ' '\t' | volume change image
-      show stat d | grep -q 'Links: 1 '  # more than can be counted
-    fi
-  done
-  # A count that is too low doesn't make the directory vanish.
-  printf 'sif f links_count 1\nsif d links_count 2\n' | edit
-  echo rmdir d/same-parent | tr ' ' '\t' | volume change image
-  show stat d | grep -q 'Links: 2 '
-done)-"},
-
     // Two files share a block of attributes, and a third one takes its place then.
     {"FreeSharedAttributes", R"-(
 mkdir tree; echo x | tee tree/a tree/b > tree/c; head -c 700 /dev/urandom > value
@@ -278,5 +239,91 @@ show cat long | tr -d '\0' | grep -qx $target)-"},
 
 INSTANTIATE_TEST_SUITE_P(, ExtfsChanges, testing::ValuesIn(kScenarios),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// Above this the kernel refuses to open a file.
+struct Limit {
+  const char* options;
+  uint64_t most_bytes;
+};
+
+class ExtfsFileSizes : public testing::TestWithParam<Limit> {};
+
+TEST_P(ExtfsFileSizes, StayWithinWhatLinuxOpens) {
+  const auto [options, most] = GetParam();
+  ExtfsVolume volume(std::string("make image 32M ") + options);
+  const auto has_mark = [&] {
+    return RunScript("cat > image; dumpe2fs -h image 2> log | grep -c large_file || true",
+                     volume.disk.bytes) == "1\n";
+  };
+  const auto resize = [&](uint64_t size) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> file(root->Create(u"f", false));
+    file->Truncate(size);
+    return file->TakeError().Code();
+  };
+  EXPECT_EQ(resize(0x7FFFFFFF), 0u);
+  EXPECT_FALSE(has_mark());
+  EXPECT_EQ(resize(0x80000000), 0u);
+  EXPECT_TRUE(has_mark());
+  EXPECT_EQ(resize(most + 1), 0x40005u);
+  EXPECT_EQ(resize(most), 0u);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<rio_file> file(root->Open(updating{}, u"f", false));
+  file->Seek(most - 1);
+  file->Write("xx", 2);
+  EXPECT_EQ(file->TakeError().Code(), 0x40005u);
+  EXPECT_EQ(file->GetSize(), most) << "nothing was written";
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , ExtfsFileSizes,
+    testing::Values(Limit{"-t ext3 -b 1024 -O ^large_file,^resize_inode", 17'247'252'480},
+                    Limit{"-t ext3 -b 4096 -O ^large_file,^resize_inode", 2'196'873'666'560},
+                    Limit{"-t ext4 -b 4096 -O ^large_file,^resize_inode", 17'592'186'040'320}));
+
+TEST(ExtfsLinks, AreCountedAsFarAsTheyCanBe) {
+  for (const uint32_t most : {32000, 65000}) {
+    const bool ext4 = most == 65000;
+    ExtfsVolume volume(std::string("make image 4M -b 1024 -t ") + (ext4 ? "ext4" : "ext3") + R"(
+echo x > x
+printf 'write x f\nmkdir d\nmkdir d/sub\nmkdir other\n' | edit
+printf 'sif f links_count )" +
+                       std::to_string(most - 1) + R"(\n' | edit
+printf 'sif d links_count )" +
+                       std::to_string(most - 1) + R"(\n' | edit)");
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto code = [&] { return root->TakeError().Code(); };
+    const auto links = [&](const char16_t* name) {
+      return std::unique_ptr<i_dir::iterator>(root->GetIterator(name))->HardLinkCount();
+    };
+    root->CreateHardLink(u"last", u"f");
+    EXPECT_EQ(code(), 0u);
+    root->CreateHardLink(u"one more", u"f");
+    EXPECT_EQ(code(), 0x4000Au);
+    EXPECT_EQ(links(u"f"), most);
+
+    root->CreateDir(u"d/last");
+    EXPECT_EQ(code(), 0u);
+    EXPECT_EQ(links(u"d"), most);
+    root->Rename(u"d/sub", u"d/renamed");
+    EXPECT_EQ(code(), 0u) << "it takes no further link";
+    root->CreateDir(u"d/one more");
+    EXPECT_EQ(code(), ext4 ? 0u : 0x4000Au);
+    root->Rename(u"other", u"d/other");
+    EXPECT_EQ(code(), ext4 ? 0u : 0x4000Au);
+    EXPECT_EQ(links(u"d"), ext4 ? 65535 : most);
+  }
+}
+
+// A directory whose count is too low doesn't vanish with one below it.
+TEST(ExtfsLinks, OfADirectoryNeverEnd) {
+  ExtfsVolume volume(R"(
+make image 4M -b 1024 -t ext4
+printf 'mkdir d\nmkdir d/sub\nsif d links_count 2\n' | edit)");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->RemoveDir(u"d/sub");
+  EXPECT_EQ(root->TakeError().Code(), 0u);
+  EXPECT_EQ(std::unique_ptr<i_dir::iterator>(root->GetIterator(u"d"))->HardLinkCount(), 2u);
+}
 
 }  // namespace
