@@ -213,7 +213,9 @@ void ExtfsInodeAllocator::Free(uint32_t index, bool directory) {
 }
 
 AllocatedBlocks::AllocatedBlocks(ExtfsDriver& driver, uint64_t wanted)
-    : driver_(driver), run_(driver.GetBlockAllocator().Allocate(wanted)) {}
+    : driver_(driver), run_(driver.GetBlockAllocator().Allocate(wanted)) {
+  driver.CheckFileBlocks(run_.block, run_.count);
+}
 
 AllocatedBlocks::~AllocatedBlocks() {
   if (kept_) return;

@@ -19,12 +19,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory"};
 
 constexpr uint32_t kRootIndex = 1;
 
-FileTypeCode ConvertDirEntryType(uint8_t type) {
-  constexpr FileTypeCode kTypes[] = {kUnknownType, kPlainFile, kDirectory, kCharacterDevice,
-                                     kBlockDevice, kFifo,      kSocket,    kSymbolicLink};
-  return type < std::size(kTypes) ? kTypes[type] : kUnknownType;
-}
-
 }  // namespace
 
 EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first, uint64_t end)
@@ -141,8 +135,8 @@ std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& i
   little_uint32_t block;
   if (id.Size() > sizeof(block)) {
     memcpy(&block, data, sizeof(block));
-    const char* const name = data + sizeof(block);
-    return FindEntry({name, strnlen(name, id.Size() - sizeof(block))}, block);
+    const std::string_view name(data + sizeof(block), id.Size() - sizeof(block));
+    return FindEntry(name.substr(0, name.find('\0')), block);
   }
   std::string name;
   Common::Utf16ToUtf8(name, id.Name());

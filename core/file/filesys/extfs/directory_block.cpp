@@ -1,5 +1,6 @@
 #include "core/file/filesys/extfs/directory_block.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/file/filesys/extfs/checks.h"
@@ -12,11 +13,23 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory_block"};
 
 using BufferRef = FileSystemBufferHolder::BufferRef;
 
+constexpr FileTypeCode kTypes[] = {kUnknownType, kPlainFile, kDirectory, kCharacterDevice,
+                                   kBlockDevice, kFifo,      kSocket,    kSymbolicLink};
+
 uint32_t Checksum(const ExtfsInode& directory, const BufferRef& block) {
   return Crc32c(directory.ChecksumSeed(), block.Data(), uint32_t(block.Size() - sizeof(EntryTail)));
 }
 
 }  // namespace
+
+FileTypeCode ConvertDirEntryType(uint8_t type) {
+  return type < std::size(kTypes) ? kTypes[type] : kUnknownType;
+}
+
+uint8_t ConvertToDirEntryType(uint32_t type) {
+  const auto found = std::find(std::begin(kTypes), std::end(kTypes), type);
+  return found == std::end(kTypes) ? 0 : uint8_t(found - kTypes);
+}
 
 const EntryTail* FindDirentTail(const BufferRef& block) {
   constexpr uint8_t kMark[] = {0, 0, 0, 0, sizeof(EntryTail), 0, 0, kEntryTail};

@@ -11,6 +11,10 @@ constexpr uint32_t RecordSize(uint32_t name_length) {
   return uint32_t(sizeof(EntryHeader)) + ((name_length + 3) & ~3u);
 }
 
+// Which kind of file an entry tells of by its own type, and the reverse. 0 tells nothing.
+FileTypeCode ConvertDirEntryType(uint8_t type);
+uint8_t ConvertToDirEntryType(uint32_t type);
+
 // Blocks written before the volume had checksums have none.
 const EntryTail* FindDirentTail(const FileSystemBufferHolder::BufferRef& block);
 void VerifyDirectoryBlock(const ExtfsDriver& driver, const ExtfsInode& directory,

@@ -27,27 +27,6 @@ bool IsDots(std::string_view name) {
   return name == "." || name == "..";
 }
 
-uint8_t ConvertToDirEntryType(uint32_t type) {
-  switch (type) {
-    case kPlainFile:
-      return 1;
-    case kDirectory:
-      return 2;
-    case kCharacterDevice:
-      return 3;
-    case kBlockDevice:
-      return 4;
-    case kFifo:
-      return 5;
-    case kSocket:
-      return 6;
-    case kSymbolicLink:
-      return 7;
-    default:
-      return 0;
-  }
-}
-
 void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view name,
                 const ExtfsInode& inode) {
   entry.inode = inode.Index() + 1;

@@ -78,14 +78,14 @@ void ExtfsDriver::ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t
 void ExtfsDriver::WriteBlocks(const void* from, uint64_t block, uint64_t offset, uint64_t size,
                               uint64_t filled) {
   if (size == 0) return;
-  CheckBlocks(block, (offset + size - 1) / block_size_ + 1);
+  CheckFileBlocks(block, (offset + size - 1) / block_size_ + 1);
   const uint64_t start = block * block_size_;
   WriteBytes(from, start + offset, size, disk_blocks_per_block_, 0, start + filled);
 }
 
 void ExtfsDriver::ZeroBlocks(uint64_t block, uint64_t count) {
   if (count == 0) return;
-  CheckBlocks(block, count);
+  CheckFileBlocks(block, count);
   WriteZeros(block * disk_blocks_per_block_, count * disk_blocks_per_block_);
 }
 

@@ -13,7 +13,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/extent_list"};
 }  // namespace
 
 void ExtentList::Append(uint64_t block, uint64_t count) {
-  driver_.CheckBlocks(block, count);
+  driver_.CheckFileBlocks(block, count);
   Require(count <= most_ - total_, kHere.At());
   total_ += count;
   if (!runs_.empty() && runs_.back().block + runs_.back().count == block) {

@@ -18,14 +18,14 @@ struct BlockRun {
 class ExtentList {
  public:
   // For so many blocks in all.
-  ExtentList(const ExtfsDriver& driver, uint64_t most) : driver_(driver), most_(most) {}
+  ExtentList(ExtfsDriver& driver, uint64_t most) : driver_(driver), most_(most) {}
 
   void Append(uint64_t block, uint64_t count = 1);
   uint64_t Total() const { return total_; }  // of blocks
   const std::vector<BlockRun>& Sorted();     // ascending, each block once
 
  private:
-  const ExtfsDriver& driver_;
+  ExtfsDriver& driver_;
   const uint64_t most_;
   uint64_t total_ = 0;
   std::vector<BlockRun> runs_;

@@ -12,11 +12,13 @@
 
 namespace extfs {
 
+inline constexpr uint32_t kDefaultPermissions = 0xF000;  // those usual for the type
+
 // What a new inode begins with.
 struct NewInode {
-  uint32_t type;                  // a FileTypeCode
-  uint32_t permissions = 0xF000;  // the low 12 bits of the mode, or this for those usual
-  uint32_t major = 0;             // of a device
+  uint32_t type;  // a FileTypeCode
+  uint32_t permissions = kDefaultPermissions;
+  uint32_t major = 0;  // of a device
   uint32_t minor = 0;
 };
 
@@ -65,8 +67,9 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
   void CheckLinkCount() const;
   void IncLinkCount();
   void DecLinkCount();  // of a directory: for one below it
-  // Takes one name away, and with the last one all that the inode has. `clear_entry`, which can't
-  // fail, is called when nothing can be in its way anymore: before it nothing changes.
+  // Takes one name away, and with the last one all that the inode has. Calls `clear_entry`, which
+  // can't fail, as soon as nothing else can keep the file from going. A failure before leaves the
+  // file as it was, one after it only blocks that nobody uses.
   void Remove(const std::function<void()>& clear_entry);
 
   // In milliseconds since 1970. What the record can't hold becomes the nearest that it can.

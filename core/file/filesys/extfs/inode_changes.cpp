@@ -13,7 +13,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/extfs/inode_changes"};
 
-constexpr uint32_t kDefaultPermissions = 0xF000;
 constexpr uint32_t kMostLinks = 32000;
 constexpr uint32_t kMostLinksExt4 = 65000;
 constexpr uint32_t kUncounted = 1;  // a directory's, when there are more
