@@ -100,6 +100,41 @@ TEST(FatChanges, LeaveWhatACheckCanRepair) {
   }
 }
 
+// The check must run again where it found a directory under both of its names.
+TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
+  const FatVolume sound("2M", "-F 12", R"(
+      seq 3000 >file; seq 4000 >below
+      mmd -i f.img ::/empty ::/from ::/to ::/from/dir
+      mcopy -i f.img file ::/from; mcopy -i f.img below ::/from/dir)");
+  const auto change = [](rio_dir& root) {
+    root.RemoveDir(u"empty");
+    const std::string data(20'000, 'x');  // in whose place it comes
+    if (const std::unique_ptr<rio_file> file{root.Create(u"new", false)}) {
+      file->Write(data.data(), uint32_t(data.size()));
+    }
+    root.Rename(u"from/dir", u"to/dir");
+    root.Rename(u"from/file", u"to/file");
+    ioctl_request flush{RequestCode("DMNT")};
+    root.IOCTL(&flush);
+    return root.TakeError().Code() == 0;
+  };
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    if (change(*volume.Mount())) break;
+    EXPECT_EQ(RunFatTools(R"(cat >f.img
+        for i in 1 2 3; do fsck.fat -a f.img >log || [ $? = 1 ]; done
+        fsck.fat -n f.img >log
+        seq 3000 >file; seq 4000 >below
+        mkdir tree; mcopy -s -n -i f.img ::/ tree
+        find tree -name file -exec cmp -s {} file \; -print -quit | wc -l
+        find tree -name below -exec cmp -s {} below \; -print -quit | wc -l)",
+                          volume.disk.bytes),
+              "1\n1\n")
+        << refused;
+  }
+}
+
 TEST(FatChanges, RefuseWhatCantBe) {
   FatVolume volume("2M", "-F 12", kTree);
   const std::unique_ptr<rio_dir> root = volume.Mount();
