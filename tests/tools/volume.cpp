@@ -22,6 +22,7 @@
 #include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/mount/factories.h"
 #include "tests/simulated/disk.h"
+#include "tests/tools/backup.h"
 #include "tests/tools/change.h"
 #include "tests/tools/objects.h"
 
@@ -41,6 +42,8 @@ constexpr char kUsage[] =
     "                                    rename PATH NEWPATH   link PATH NEWPATH\n"
     "                                    symlink PATH TARGET   time PATH SECONDS\n"
     "                                    mode PATH OCTAL   owner PATH USER GROUP   flush\n"
+    "volume save IMAGE[@OFFSET] [PATH] >FILE   the entry with all that the driver knows of it\n"
+    "volume restore IMAGE[@OFFSET] PATH <FILE  makes the entry PATH from that\n"
     "  --sector N                        the disk's block size, 512 unless given\n"
     "  --count                           at the end, the requests and bytes that the disk served\n"
     "  --fail N                          the disk refuses the Nth write; N+: all after it too\n";
@@ -235,6 +238,11 @@ bool Run(std::vector<std::string> arguments) {
       PrintFile(*root, path);
     } else if (command == "change" && path.empty()) {
       ChangeVolume(*root, std::cin);
+      Flush(*root);
+    } else if (command == "save") {
+      SaveEntry(*root, path, std::cout);
+    } else if (command == "restore" && !path.empty()) {
+      RestoreEntry(*root, path, std::cin);
       Flush(*root);
     } else {
       return false;
