@@ -2,6 +2,7 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/xfs/driver.h"
 
 namespace {
 
@@ -64,6 +65,12 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
+// The driver knows no filter.
+FileSystemDriverRef CreateXFSDriver(const VolumeSource& source) {
+  if (source.filter_size != 0) return nullptr;
+  return TryDriver<XFSDriver>(source, source.first_block);
+}
+
 // These have no driver yet.
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
@@ -75,10 +82,6 @@ FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
 }
 
 FileSystemDriverRef CreateReFSDriver(const VolumeSource&) {
-  return nullptr;
-}
-
-FileSystemDriverRef CreateXFSDriver(const VolumeSource&) {
   return nullptr;
 }
 
