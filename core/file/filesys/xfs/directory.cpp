@@ -1,8 +1,8 @@
 #include "core/file/filesys/xfs/directory.h"
 
+#include "core/file/filesys/xfs/backup.h"
 #include "core/file/filesys/xfs/checks.h"
 #include "core/file/filesys/xfs/file.h"
-#include "core/file/filesys/xfs/iterator.h"
 
 namespace {
 
@@ -68,4 +68,10 @@ FilePtr XFSDriver::Directory::Open(IteratorObject* entry) {
 
 FilePtr XFSDriver::Directory::Open(const file_identifier& id) {
   return Open(GetIterator(id).get());
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> XFSDriver::Directory::Backup(IteratorObject* entry,
+                                                                             uint32_t) {
+  const InodeRef& inode = entry ? static_cast<StatIterator*>(entry)->LoadInode() : inode_;
+  return std::make_unique<Backupper>(driver_, inode);
 }

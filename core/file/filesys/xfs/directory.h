@@ -15,6 +15,7 @@ class XFSDriver::Directory : public DirectoryObject {
   FilePtr Open(const std::u16string& name) override;
   FilePtr Open(IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
+  std::unique_ptr<BackupObject> Backup(IteratorObject* entry, uint32_t options) override;
 
  private:
   // Stands before the first entry.

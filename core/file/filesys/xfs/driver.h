@@ -20,6 +20,11 @@ class XFSDriver : public FileSystemDriverPosix {
   class LocalIterator;
   class BlockIterator;
   class File;
+  class Backupper;
+  class FileBackupper;
+  class XAttrBackupper;
+  class LocalXAttrBackupper;
+  class BTreeXAttrBackupper;
   using InodeRef = boost::intrusive_ptr<Inode>;
 
   // Reads the first block itself when it is null.

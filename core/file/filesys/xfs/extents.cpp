@@ -10,9 +10,15 @@ using namespace xfs;
 
 constexpr Common::SourceFile kHere{"core/file/filesys/xfs/extents"};
 
+std::span<const ExtentRecord> Extents(const uint8_t* records, uint64_t count) {
+  return {reinterpret_cast<const ExtentRecord*>(records), size_t(count)};
+}
+
+}  // namespace
+
 // Nothing says that the records are sorted, only that a search in them ends.
-bool FindExtentInList(std::span<const ExtentRecord> records, uint64_t first, uint64_t end,
-                      XFSDriver::ExtentLocator::Piece& piece) {
+bool XFSDriver::ExtentLocator::FindExtentInList(std::span<const ExtentRecord> records,
+                                                uint64_t first, uint64_t end, Piece& piece) const {
   auto next = std::upper_bound(
       records.begin(), records.end(), first,
       [](uint64_t block, const ExtentRecord& record) { return block < record.FileBlock(); });
@@ -20,18 +26,13 @@ bool FindExtentInList(std::span<const ExtentRecord> records, uint64_t first, uin
   for (; next != records.end() && next->FileBlock() < end; ++next) {
     const uint64_t start = std::max(first, next->FileBlock());
     if (next->IsUnwritten() || next->End() <= start) continue;
+    driver_.BlockToSector(next->Block(), next->Count());  // checks them all
     piece = {start, next->Block() + (start - next->FileBlock()),
              std::min(end, next->End()) - start};
     return true;
   }
   return false;
 }
-
-std::span<const ExtentRecord> Extents(const uint8_t* records, uint64_t count) {
-  return {reinterpret_cast<const ExtentRecord*>(records), size_t(count)};
-}
-
-}  // namespace
 
 XFSDriver::ExtentLocator::ExtentLocator(XFSDriver& driver, InodeRef inode, const Inode::Fork& fork)
     : driver_(driver), inode_(std::move(inode)), fork_(fork) {

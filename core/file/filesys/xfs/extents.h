@@ -36,6 +36,8 @@ class XFSDriver::ExtentLocator {
     uint32_t count;
   };
 
+  bool FindExtentInList(std::span<const xfs::ExtentRecord> records, uint64_t first, uint64_t end,
+                        Piece& piece) const;
   bool FindInTree(uint64_t first, uint64_t end, Piece& piece) const;
   BufferRef ReadNode(uint64_t block, uint32_t level, Node& node) const;
 

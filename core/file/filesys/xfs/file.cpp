@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/xfs/backup.h"
 #include "core/file/ioctl_values.h"
 
 namespace {
@@ -15,14 +16,14 @@ constexpr uint64_t kHole = UINT64_MAX;
 }  // namespace
 
 XFSDriver::File::File(XFSDriver& driver, const InodeRef& inode)
-    : driver_(driver), locator_(driver, inode, inode->Data()) {
+    : driver_(driver), inode_(inode), locator_(driver, inode, inode->Data()) {
   if (inode->Record().flags & xfs::kRealTime) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
 }
 
 XFSDriver::File::~File() {
-  driver_.ForgetFile(locator_.Owner().Number());
+  driver_.ForgetFile(inode_->Number());
 }
 
 void XFSDriver::File::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
@@ -100,5 +101,11 @@ std::unique_ptr<uint8_t[]> XFSDriver::File::GetAllocationMap(uint64_t offset, ui
 
 void XFSDriver::File::IOCTL(ioctl_request* request) {
   if (request->code != RequestCode("GUFL")) return FileObject::IOCTL(request);
-  static_cast<ValueRequest&>(*request).value = locator_.Owner().LinuxFlags();
+  static_cast<ValueRequest&>(*request).value = inode_->LinuxFlags();
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> XFSDriver::File::Backup(uint32_t options) {
+  constexpr uint32_t kWithoutContents = 0x4;
+  if (options & kWithoutContents) return std::make_unique<Backupper>(driver_, inode_);
+  return std::make_unique<FileBackupper>(driver_, inode_);
 }

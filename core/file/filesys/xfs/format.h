@@ -219,6 +219,89 @@ struct RemoteHeader {
 };
 static_assert(sizeof(RemoteHeader) == 56);
 
+// Extended attributes that fit into the inode: this, then the entries, each with its name and value
+// behind it.
+struct ShortAttributes {
+  big_uint16_t size;  // of all
+  uint8_t count;
+  uint8_t unused_3;
+};
+static_assert(sizeof(ShortAttributes) == 4);
+
+struct ShortAttribute {
+  uint8_t name_length;
+  uint8_t value_length;
+  uint8_t flags;
+};
+static_assert(sizeof(ShortAttribute) == 3);
+
+enum AttributeFlags : uint8_t {
+  kLocalValue = 0x01,
+  kRootAttribute = 0x02,
+  kSecureAttribute = 0x04,
+  kIncomplete = 0x80,  // being written, or removed, when the machine stopped
+};
+
+// More of them form a tree. Version 5 has other magic numbers, and an identity before the counts.
+struct AttributeBlock {
+  big_uint32_t next;  // leaf, 0 behind the last one
+  big_uint32_t previous;
+  big_uint16_t magic;
+  big_uint16_t unused_10;
+};
+static_assert(sizeof(AttributeBlock) == 12);
+
+struct AttributeBlockCounts {
+  big_uint16_t count;
+  big_uint16_t level;  // of a node
+};
+
+struct AttributeBlockLayout {
+  uint16_t leaf_magic;
+  uint16_t node_magic;
+  uint32_t counts;  // where they lie, and the entries of both kinds
+  uint32_t leaf_entries;
+  uint32_t node_entries;
+};
+inline constexpr AttributeBlockLayout kAttributeBlock4{0xFBEE, 0xFEBE, 12, 32, 16};
+inline constexpr AttributeBlockLayout kAttributeBlock5{0x3BEE, 0x3EBE, 56, 80, 64};
+
+struct AttributeNodeEntry {
+  big_uint32_t hash;
+  big_uint32_t child;
+};
+static_assert(sizeof(AttributeNodeEntry) == 8);
+
+struct AttributeLeafEntry {
+  big_uint32_t hash;
+  big_uint16_t offset;  // in the block, of one of the following, behind which the name lies
+  uint8_t flags;
+  uint8_t unused_7;
+};
+static_assert(sizeof(AttributeLeafEntry) == 8);
+
+struct LocalAttribute {  // the value lies behind the name
+  big_uint16_t value_length;
+  uint8_t name_length;
+};
+static_assert(sizeof(LocalAttribute) == 3);
+
+struct RemoteAttribute {
+  big_uint32_t value_block;
+  big_uint32_t value_length;
+  uint8_t name_length;
+};
+static_assert(sizeof(RemoteAttribute) == 9);
+
+// The value that holds an access-control list: a count, then entries.
+struct AccessEntry {
+  big_uint32_t tag;
+  big_uint32_t id;
+  big_uint16_t permissions;
+  big_uint16_t unused_10;
+};
+static_assert(sizeof(AccessEntry) == 12);
+
 // Where a structure of version 5 says what it is: positions of its checksum, its own address in
 // units of 512 bytes, the volume's identifier and the inode that it belongs to.
 struct Identity {
@@ -230,5 +313,6 @@ struct Identity {
 inline constexpr Identity kTreeBlockIdentity{64, 24, 40, 56};
 inline constexpr Identity kDirectoryIdentity{4, 8, 24, 40};
 inline constexpr Identity kRemoteIdentity{12, 40, 16, 32};
+inline constexpr Identity kAttributeIdentity{12, 16, 32, 48};
 
 }  // namespace xfs

@@ -14,8 +14,6 @@ using namespace xfs;
 
 constexpr Common::SourceFile kHere{"core/file/filesys/xfs/iterator"};
 
-constexpr uint32_t kLongestTarget = 1024;
-
 }  // namespace
 
 void XFSDriver::StatIterator::SetCurrent(std::u16string name, uint64_t inode, uint8_t type) {

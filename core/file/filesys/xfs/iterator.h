@@ -7,6 +7,8 @@
 // Describes one entry. Its inode is read when a question needs it.
 class XFSDriver::StatIterator : public IteratorObject {
  public:
+  static constexpr uint32_t kLongestTarget = 1024;  // in bytes
+
   explicit StatIterator(XFSDriver& driver) : driver_(driver) {}
   StatIterator(XFSDriver& driver, const InodeRef& inode)
       : driver_(driver), inode_number_(inode->Number()), inode_(inode) {}
