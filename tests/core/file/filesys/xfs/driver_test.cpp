@@ -6,7 +6,7 @@
 namespace {
 
 constexpr uint32_t kNoFile = 0x40007, kCorrupted = 0x4000D, kUnsupported = 0x4000E,
-                   kMissing = 0x40011;
+                   kMissing = 0x40011, kReadOnly = 0x4000C;
 
 struct Case {
   const char* script;
@@ -96,5 +96,52 @@ constexpr Case kDamaged[] = {
 };
 
 INSTANTIATE_TEST_SUITE_P(, DamagedXFSVolume, testing::ValuesIn(kDamaged));
+
+// The directory's extents lie in one leaf. It may have others beside it, but not itself.
+TEST(XFSDriver, EndsChainsOfExtents) {
+  const std::string make = R"(
+mkdir tree; seq 2000 > tree/victim; touch $(seq -f tree/%030g 3000)
+make 16M -b size=1024
+leaf="fsblock $(xfs_db -c 'path /' -c 'print u3.bmbt.ptrs[1]' image | sed 's/.*= //')
+type bmapbtd"
+)";
+  EXPECT_EQ(XFSVolume(make).Read(u"missing"), kMissing);
+  XFSVolume loop(make + R"(
+edit "$leaf" rightsib $(echo "$leaf" | sed -n 's/fsblock //p')
+edit "$leaf" numrecs 1)");
+  EXPECT_EQ(loop.Read(u"missing"), kCorrupted);
+  EXPECT_EQ(XFSVolume(make + "edit \"$leaf\" level 1").Read(u"victim"), kCorrupted);
+}
+
+TEST(XFSDriver, RefusesChanges) {
+  XFSVolume volume("mkdir tree; echo x > tree/file; make 16M");
+  const std::string before = volume.disk.bytes;
+  volume.root->CreateDir(u"folder");
+  EXPECT_EQ(volume.root->TakeError().Code(), kReadOnly);
+  volume.root->Remove(u"file");
+  EXPECT_EQ(volume.root->TakeError().Code(), kReadOnly);
+  EXPECT_FALSE(std::unique_ptr<rio_file>(volume.root->Create(u"file", false)));
+  EXPECT_EQ(volume.root->TakeError().Code(), kReadOnly);
+  EXPECT_TRUE(volume.disk.bytes == before);
+}
+
+TEST(XFSDriver, AsksTheDiskForNoMoreThanItNeeds) {
+  XFSVolume volume("mkdir tree; touch $(seq -f tree/%030g 20); seq 300000 > tree/kernel; make 16M");
+  // The root's inode and its only block.
+  volume.disk.requests.clear();
+  const std::unique_ptr<i_dir::iterator> entry(volume.root->GetIterator());
+  for (; !entry->HasError(); entry->Next()) entry->FileType();
+  EXPECT_EQ(volume.disk.requests.size(), 2u);
+
+  // Its inode lies beside the root's. The contents come in one piece.
+  const std::unique_ptr<ri_file> file(volume.root->Open(u"kernel", true));
+  ASSERT_TRUE(file);
+  volume.disk.requests.clear();
+  constexpr uint32_t kCount = 1 << 20;
+  const auto memory = FileSystemBufferHolder::NewBuffer(kCount, 4096);
+  file->Read(memory->data, kCount);
+  ASSERT_EQ(volume.disk.requests.size(), 1u);
+  EXPECT_EQ(volume.disk.requests[0].block_count, kCount / 512);
+}
 
 }  // namespace
