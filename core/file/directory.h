@@ -74,7 +74,7 @@ enum FileTypeCode : uint32_t {
   kReparseDirectory2 = 157,
 };
 
-// A cursor that stands on one entry. The listing ends with the pending error 0x40002.
+// A cursor that stands on one entry. The listing ends with the pending error kEndOfFile.
 class i_dir::iterator : public virtual file_object {
  public:
   virtual void Next() = 0;

@@ -34,7 +34,8 @@ class file_object {
   Common::Error TakeError();
 
  protected:
-  // What an operation that a class doesn't offer answers: 0x4000E, unless an error is pending.
+  // What an operation that a class doesn't offer answers: kNotSupported, unless an error is
+  // pending.
   void FailUnsupported(const Common::ErrorLocation& at);
 
   Common::Error lastError;
@@ -62,7 +63,7 @@ class i_file : public virtual file_object {
   // Delivers less than `count` only at the end of the data or on a failure. With an error pending
   // `got` stays as it was: set it to 0 before the call.
   virtual void Read(void* to, uint32_t count, uint32_t* got) = 0;
-  // All of `count`, or an error (0x40002 at the end of the data).
+  // All of `count`, or an error (kEndOfFile at the end of the data).
   void Read(void* to, uint32_t count);
 };
 
@@ -71,7 +72,7 @@ class o_file : public virtual file_object {
   // Takes less than `count` only when the medium is full or on a failure.
   virtual void Write(const void* from, uint32_t count, uint32_t* written) = 0;
   virtual void Flush() {}
-  // All of `count`, or an error (0x40004 when the medium is full).
+  // All of `count`, or an error (kDiskFull when the medium is full).
   void Write(const void* from, uint32_t count);
 };
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/common/file_errors.h"
+#include "core/common/text.h"
 #include "core/file/filesys/framework/posix.h"
 #include "core/file/filesys/framework/windows.h"
 
@@ -56,10 +57,12 @@ class SmallDriver : public Style {
   int CompareNames(const file_identifier& a, const file_identifier& b) override {
     return std::u16string_view(a.Name()).compare(b.Name());
   }
+  void NormalizeName(std::u16string& name) override { Common::ToUpper(name); }
 
   int directories_opened = 0;
   int lookups = 0;  // of names in directories
   int file_flushes = 0;
+  bool refuse_file_flush = false;
 
  private:
   class File;
@@ -191,7 +194,10 @@ class SmallDriver : public Style {
       driver_.WriteBytes(buffer, at, count, 4, 0, driver_.VolumeSize() * driver_.BlockSize());
       *done = count;
     }
-    void Flush() override { ++driver_.file_flushes; }
+    void Flush() override {
+      ++driver_.file_flushes;
+      if (driver_.refuse_file_flush) throw Common::Error(kSmallDriver.At(), Common::kWriteFailed);
+    }
 
    private:
     SmallDriver& driver_;

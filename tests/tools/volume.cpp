@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <iostream>
 #include <memory>
 #include <set>
 #include <stdexcept>
@@ -21,6 +22,8 @@
 #include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/mount/factories.h"
 #include "tests/simulated/disk.h"
+#include "tests/tools/change.h"
+#include "tests/tools/objects.h"
 
 namespace {
 
@@ -31,23 +34,21 @@ constexpr char kUsage[] =
     "volume list IMAGE[@OFFSET] [PATH]   every entry below PATH: type, size, seconds and path\n"
     "volume sums IMAGE[@OFFSET] [PATH]   every plain file below PATH, as sha256sum prints it\n"
     "volume read IMAGE[@OFFSET] PATH     the file's bytes\n"
+    "volume change IMAGE[@OFFSET] <STEPS one step a line, its fields parted by tabs:\n"
+    "                                    put PATH FILE (a file of this machine)\n"
+    "                                    write PATH POSITION FILE   resize PATH BYTES\n"
+    "                                    mkdir PATH   remove PATH   rmdir PATH\n"
+    "                                    rename PATH NEWPATH   link PATH NEWPATH\n"
+    "                                    symlink PATH TARGET   time PATH SECONDS\n"
+    "                                    mode PATH OCTAL   owner PATH USER GROUP   flush\n"
     "  --sector N                        the disk's block size, 512 unless given\n"
-    "  --count                           at the end, the requests and bytes that the disk served\n";
+    "  --count                           at the end, the requests and bytes that the disk served\n"
+    "  --fail N                          the disk refuses the Nth write; N+: all after it too\n";
 
 std::string ToUtf8(const char16_t* text) {
   std::string result;
   Common::Utf16ToUtf8(result, text ? text : u"");
   return result;
-}
-
-void Check(file_object& object) {
-  if (object.HasError()) throw object.TakeError();
-}
-
-template <class Object>
-std::unique_ptr<Object> Opened(Object* object, file_object& parent) {
-  if (!object) throw parent.TakeError();
-  return std::unique_ptr<Object>(object);
 }
 
 // Letters as in find's %y.
@@ -127,8 +128,7 @@ std::string Sha256(ri_file& file) {
 
 void PrintInfo(rio_dir& root) {
   FileSystemTypeRequest type{{RequestCode("GFST")}, {}};
-  root.IOCTL(&type);
-  Check(root);
+  Send(root, type);
   char16_t label[256];
   root.GetVolumeLabel(label, std::size(label));
   Check(root);
@@ -144,9 +144,7 @@ void PrintInfo(rio_dir& root) {
 void PrintEntries(rio_dir& root, std::string path,
                   const std::function<std::string(i_dir&, i_dir::iterator&)>& describe) {
   while (path.ends_with('/')) path.pop_back();
-  std::u16string wide;
-  Common::Utf8ToUtf16(wide, path.c_str());
-  const auto directory = Opened(root.OpenDir(path.empty() ? u"." : wide.c_str()), root);
+  const auto directory = Opened(root.OpenDir(path.empty() ? u"." : ToUtf16(path).c_str()), root);
 
   std::vector<std::pair<std::string, std::string>> lines;
   std::exception_ptr failure;
@@ -179,24 +177,33 @@ std::string DescribeSum(i_dir& directory, i_dir::iterator& entry) {
 }
 
 void PrintFile(rio_dir& root, const std::string& path) {
-  std::u16string wide;
-  Common::Utf8ToUtf16(wide, path.c_str());
-  const auto file = Opened(root.Open(wide.c_str(), true), root);
+  const auto file = Opened(root.Open(ToUtf16(path).c_str(), true), root);
   ReadAll(*file, [](const void* data, size_t size) {
     if (fwrite(data, 1, size, stdout) != size) throw std::runtime_error("standard output is full");
   });
 }
 
+// A closing volume can't tell of what it fails to write.
+void Flush(rio_dir& root) {
+  ioctl_request request{RequestCode("DMNT")};
+  Send(root, request);
+}
+
+// Takes an option and its value out of the arguments.
+std::string TakeOption(std::vector<std::string>& arguments, const std::string& name,
+                       const std::string& otherwise) {
+  const auto option = std::find(arguments.begin(), arguments.end(), name);
+  if (option == arguments.end()) return otherwise;
+  if (option + 1 == arguments.end()) throw std::runtime_error(name + " needs a value");
+  const std::string value = option[1];
+  arguments.erase(option, option + 2);
+  return value;
+}
+
 bool Run(std::vector<std::string> arguments) {
-  uint32_t sector = 512;
-  bool count = false;
-  const auto sector_option = std::find(arguments.begin(), arguments.end(), "--sector");
-  if (sector_option != arguments.end()) {
-    if (sector_option + 1 == arguments.end()) return false;
-    sector = uint32_t(std::stoul(sector_option[1]));
-    arguments.erase(sector_option, sector_option + 2);
-  }
-  count = std::erase(arguments, "--count") != 0;
+  const auto sector = uint32_t(std::stoul(TakeOption(arguments, "--sector", "512")));
+  const std::string fail = TakeOption(arguments, "--fail", "");
+  const bool count = std::erase(arguments, "--count") != 0;
   if (arguments.size() < 2 || arguments.size() > 3 || !sector) return false;
 
   const std::string& command = arguments[0];
@@ -210,10 +217,13 @@ bool Run(std::vector<std::string> arguments) {
   }
 
   Simulated::ImageDisk disk(image, sector);
+  if (!fail.empty()) disk.RefuseWrite(std::stoul(fail), fail.ends_with('+'));
   const uint64_t start = offset / sector;
   {
+    Common::Error reason;
     const std::unique_ptr<rio_dir> root = FileSystemFactoryTable[0].OpenFileSystemRootInRange(
-        &disk, start, disk.GetLastBlock() + 1 - start);
+        &disk, start, disk.GetLastBlock() + 1 - start, &reason);
+    if (reason.Code() != 0) throw reason;
     if (!root) throw std::runtime_error("no driver takes this volume");
     if (command == "info") {
       PrintInfo(*root);
@@ -223,6 +233,9 @@ bool Run(std::vector<std::string> arguments) {
       PrintEntries(*root, path, DescribeSum);
     } else if (command == "read" && !path.empty()) {
       PrintFile(*root, path);
+    } else if (command == "change" && path.empty()) {
+      ChangeVolume(*root, std::cin);
+      Flush(*root);
     } else {
       return false;
     }
@@ -240,6 +253,9 @@ int main(int argc, char** argv) {
   try {
     if (Run({argv + 1, argv + argc})) return 0;
     fputs(kUsage, stderr);
+  } catch (const FailedStep& failure) {
+    fprintf(stderr, "step %d: %s\n", failure.number,
+            ToUtf8(Common::FormatErrorChain(failure.error).c_str()).c_str());
   } catch (const Common::Error& error) {
     fprintf(stderr, "%s\n", ToUtf8(Common::FormatErrorChain(error).c_str()).c_str());
   } catch (const std::exception& error) {

@@ -60,7 +60,7 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   std::optional<DirectoryEntry> FindEntry(std::string_view name, uint32_t likely_block = 0);
   std::optional<DirectoryEntry> FindEntry(const file_identifier& id);
   std::optional<DirectoryEntry> ScanEntries(std::string_view name, uint64_t first, uint64_t end);
-  // Raises 0x40011 when there is none.
+  // Raises kFileNotFound when there is none.
   DirectoryEntry GetEntry(const std::u16string& name);
   uint64_t SubdirectoryId(const DirectoryEntry& entry);
   FilePtr OpenEntry(const DirectoryEntry& entry);

@@ -15,7 +15,7 @@ namespace extfs {
 // use the inode, and it lives at least as long as an InodeRef to it.
 class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode> {
  public:
-  // Only the cache makes them. Raises 0x40007 for an inode that no directory names.
+  // Only the cache makes them. Raises kOpenFailed for an inode that no directory names.
   ExtfsInode(ExtfsDriver& driver, uint64_t index);
 
   uint32_t Index() const { return index_; }

@@ -45,8 +45,8 @@ class InodeLocationProcessor {
 
   // Of an inode with data: a place to sort files by, since the map itself may lie there.
   virtual uint64_t GetFirstBlock(const ExtfsInode& inode) = 0;
-  // The run that begins with the file's block given. Past the last one that a map can hold, 0x40005
-  // is raised.
+  // The run that begins with the file's block given. Past the last one that a map can hold,
+  // kSeekFailed is raised.
   virtual BlockRun Lookup(ExtfsInode& inode, uint64_t block) = 0;
 
  protected:

@@ -41,7 +41,7 @@ class FileSystemBufferHolder {
 
   // For holders that fill their own buffers. The memory isn't initialised, apart from the 16 zeroed
   // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
-  // caller owns the buffer until it enters it. Raises 0x40006 for what can't be allocated.
+  // caller owns the buffer until it enters it. Raises kNotEnoughMemory for what can't be allocated.
   static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
   // `block_count` blocks must fit into the buffer. Raises "The file is corrupted." when one of them
   // is cached already.
@@ -57,7 +57,7 @@ class FileSystemBufferHolder {
   void MoveBuffer(BufferRef& buffer, uint64_t new_block);
 
   // Writes every changed buffer. One that can't be written stays changed and the others are still
-  // tried; then 0x40003 is raised with the first disk error as its cause.
+  // tried; then kWriteFailed is raised with the first disk error as its cause.
   virtual void WriteBack() = 0;
 
  protected:

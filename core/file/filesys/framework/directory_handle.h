@@ -26,6 +26,30 @@ struct DirectoryHandleLines {
   uint32_t iterator_name;
   uint32_t iterator_identifier;
   uint32_t label;
+  uint32_t create;
+  uint32_t create_missing;  // a directory on the way
+  uint32_t open_no_cache;
+  uint32_t open_no_cache_missing;
+  uint32_t remove;
+  uint32_t rename;
+  uint32_t hard_link;
+  uint32_t sym_link;
+  uint32_t create_dir;
+  uint32_t create_dir_missing;  // 0: the driver's own error
+  uint32_t remove_dir;
+  uint32_t security;
+};
+
+// "NCDR": the handle's own interface for files that are read and written past the cache.
+struct NoCacheDirectoryRequest : ioctl_request {
+  nocache_dir* directory;
+};
+
+// "SRSQ": stores a security descriptor.
+struct SetSecurityRequest : ioctl_request {
+  const char16_t* path;
+  const void* data;
+  uint32_t length;
 };
 
 template <class Base>  // rio_dir, or a class that implements more of it
@@ -96,7 +120,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       return cursor;
     }
     return MakeCursor([&] {
-      const Place self = GetPlace(this->GetPath());
+      const Place self = GetPlace(this->GetPath(), Common::kOpenFailed, lines_.open, "Open");
       return FindDirectory(self.directory)->GetIterator(self.name);
     });
   }
@@ -116,19 +140,74 @@ class DirectoryHandle : public Base, public nocache_dir {
     if (this->HasError() && capacity) *buffer = 0;
   }
   void IOCTL(ioctl_request* request) override {
-    Run([&] { driver_->IOCTL(request); });
+    Run([&] { Request(*request); });
   }
   uint32_t GetBlockSize() override { return driver_->BlockSize(); }
 
-  // Changes. No driver makes any so far.
-  rio_file* Create(const char16_t*, bool) override { return Refuse(); }
-  rio_file* OpenNoCache(const char16_t*, uint32_t, bool) override { return Refuse(); }
-  void Remove(const char16_t*) override { Refuse(); }
-  void Rename(const char16_t*, const char16_t*) override { Refuse(); }
-  void CreateHardLink(const char16_t*, const char16_t*) override { Refuse(); }
-  void CreateSymLink(const char16_t*, const char16_t*) override { Refuse(); }
-  void CreateDir(const char16_t*) override { Refuse(); }
-  void RemoveDir(const char16_t*) override { Refuse(); }
+  rio_file* Create(const char16_t* path, bool shareWrite) override {
+    return CreateFile(
+        [&] {
+          const Place place = GetPlace(path, Common::kCreateFailed, lines_.create, "Create");
+          driver_->BeginChange();
+          return FindDirectory(place.directory)->Create(place.name);
+        },
+        shareWrite, true, lines_.create_missing, "Create");
+  }
+  rio_file* OpenNoCache(const char16_t* name, uint32_t mode, bool shareWrite) override {
+    if (!IsValidName(name)) {
+      this->lastError =
+          Common::Error(here_.Stored(lines_.open_no_cache),
+                        mode == kOpenExisting ? Common::kOpenFailed : Common::kCreateFailed);
+      return nullptr;
+    }
+    if (mode == kOpenExisting) return OpenFile(name, true, shareWrite);
+    return CreateFile(
+        [&] {
+          driver_->BeginChange();
+          return Self()->Create(name);
+        },
+        shareWrite, mode == kCreateEmpty, lines_.open_no_cache_missing, "OpenNoCache");
+  }
+  void Remove(const char16_t* path) override {
+    Change(path, Common::kDeleteFailed, lines_.remove, "Remove",
+           [](auto& directory, const std::u16string& name) { directory.Remove(name); });
+  }
+  void CreateDir(const char16_t* path) override {
+    Change(path, Common::kCreateFailed, lines_.create_dir, "CreateDir",
+           [](auto& directory, const std::u16string& name) { directory.CreateDir(name); });
+    if (lines_.create_dir_missing) ReplaceMissing(lines_.create_dir_missing, "CreateDir");
+  }
+  void Rename(const char16_t* from, const char16_t* to) override {
+    Run([&] {
+      const std::u16string old_path = GetFullPath(from, Common::kRenameFailed, lines_.rename);
+      const std::u16string new_path = GetFullPath(to, Common::kRenameFailed, lines_.rename);
+      driver_->BeginChange();
+      driver_->Rename(Finder(), old_path, new_path);
+    });
+  }
+  void RemoveDir(const char16_t* path) override {
+    Run([&] {
+      const std::u16string full = GetFullPath(path, Common::kDeleteFailed, lines_.remove_dir);
+      driver_->BeginChange();
+      driver_->RemoveDir(Finder(), full);
+    });
+  }
+  void CreateHardLink(const char16_t* link, const char16_t* existing) override {
+    Run([&] {
+      const std::u16string new_path = GetFullPath(link, Common::kCreateFailed, lines_.hard_link);
+      const std::u16string old_path =
+          GetFullPath(existing, Common::kCreateFailed, lines_.hard_link);
+      driver_->BeginChange();
+      driver_->CreateHardLink(Finder(), new_path, old_path);
+    });
+  }
+  void CreateSymLink(const char16_t* link, const char16_t* target) override {
+    Run([&] {
+      const std::u16string path = GetFullPath(link, Common::kCreateFailed, lines_.sym_link);
+      driver_->BeginChange();
+      driver_->CreateSymLink(Finder(), path, target);
+    });
+  }
 
  protected:
   // An entry as the driver takes it.
@@ -145,9 +224,51 @@ class DirectoryHandle : public Base, public nocache_dir {
   virtual bool IsRoot() const = 0;
   virtual const char16_t* RootName() const = 0;
 
-  std::nullptr_t Refuse(const char* function = __builtin_FUNCTION()) {
-    this->lastError = Common::Error(here_.Stored(0, function), Common::kReadOnly);
-    return nullptr;
+  // A request to the handle. Those that a style doesn't know go to the driver.
+  virtual void Request(ioctl_request& request) {
+    if (request.code == RequestCode("NCDR")) {
+      static_cast<NoCacheDirectoryRequest&>(request).directory = this;
+    } else if (request.code == RequestCode("SRSQ")) {
+      const auto& security = static_cast<SetSecurityRequest&>(request);
+      ChangeEntry(GetPlace(security.path, Common::kOpenFailed, lines_.security, "IOCTL"),
+                  [&](auto& directory, const std::u16string& name) {
+                    directory.SetRawSecurity(name, security.data, security.length);
+                  });
+    } else {
+      driver_->IOCTL(&request);
+    }
+  }
+
+  // Runs `change` with the directory of the entry that the path names, and its name there.
+  template <class Operation>
+  void Change(const char16_t* path, const Common::Failure& failure, uint32_t line,
+              const char* function, Operation&& change) {
+    Run([&] { ChangeEntry(GetPlace(path, failure, line, function), change); });
+  }
+  template <class Operation>
+  void ChangeEntry(const Place& place, Operation&& change) {
+    driver_->BeginChange();
+    const boost::intrusive_ptr directory(FindDirectory(place.directory));
+    change(*directory, place.name);
+  }
+
+  Place GetPlace(const char16_t* path, const Common::Failure& failure, uint32_t line,
+                 const char* function) const {
+    const std::optional<Place> place = Locate(path);
+    if (!place) Raise(failure, line, function);
+    return *place;
+  }
+
+  FileSystemDriver::DirectoryObject* FindDirectory(const std::u16string& path) const {
+    if (!entered_ || !IsAtOrBelow(path, entered_path_)) return driver_->LookupDirectory(path);
+    return driver_->LookupDirectory(*entered_,
+                                    path.substr(std::min(path.size(), entered_path_.size() + 1)));
+  }
+  FileSystemDriver::DirectoryObject* Self() const { return FindDirectory(OwnDriverPath()); }
+
+  [[noreturn]] void Raise(const Common::Failure& failure, uint32_t line,
+                          const char* function) const {
+    throw Common::Error(here_.Stored(line, function), failure);
   }
 
   // A handle for a directory named by its path from this one.
@@ -162,6 +283,9 @@ class DirectoryHandle : public Base, public nocache_dir {
   const FileSystemDriverRef driver_;
 
  private:
+  // How OpenNoCache opens; any other number creates a file and keeps its contents.
+  enum Mode : uint32_t { kCreateEmpty = 0, kOpenExisting = 1 };
+
   static bool IsAtOrBelow(const std::u16string& path, const std::u16string& directory) {
     return path.starts_with(directory) &&
            (path.size() == directory.size() || path[directory.size()] == u'/');
@@ -182,31 +306,44 @@ class DirectoryHandle : public Base, public nocache_dir {
     return handle;
   }
 
-  [[noreturn]] void Raise(const Common::Failure& failure, uint32_t line, const char* function) {
-    throw Common::Error(here_.Stored(line, function), failure);
-  }
-
   template <class Operation>
   void Run(Operation&& operation) {
     this->lastError = driver_->Run(operation);
   }
 
-  FileSystemDriver::DirectoryObject* FindDirectory(const std::u16string& path) {
-    if (!entered_ || !IsAtOrBelow(path, entered_path_)) return driver_->LookupDirectory(path);
-    return driver_->LookupDirectory(*entered_,
-                                    path.substr(std::min(path.size(), entered_path_.size() + 1)));
+  FileSystemDriver::DirectoryFinder Finder() const {
+    return [this](const std::u16string& path) { return FindDirectory(path); };
   }
-  FileSystemDriver::DirectoryObject* Self() { return FindDirectory(OwnDriverPath()); }
 
-  Place GetPlace(const char16_t* path) {
-    const std::optional<Place> place = Locate(path);
-    if (!place) Raise(Common::kOpenFailed, lines_.open, "Open");
-    return *place;
+  std::u16string GetFullPath(const char16_t* path, const Common::Failure& failure, uint32_t line,
+                             const char* function = __builtin_FUNCTION()) const {
+    const Place place = GetPlace(path, failure, line, function);
+    return place.directory + (place.directory.size() > 1 ? u"/" : u"") + place.name;
+  }
+
+  // A missing directory isn't what a caller expects to hear about a new entry.
+  void ReplaceMissing(uint32_t line, const char* function) {
+    if (this->lastError.Code() == Common::kFileNotFound.code) {
+      this->lastError = Common::Error(here_.Stored(line, function), Common::kCreateFailed);
+    }
+  }
+
+  template <class Operation>
+  rio_file* CreateFile(Operation&& create, bool shareWrite, bool truncate, uint32_t line,
+                       const char* function) {
+    std::unique_ptr<rio_file> stream;
+    Run([&] { stream.reset(driver_->CreateFileReference(create(), true, shareWrite)); });
+    ReplaceMissing(line, function);
+    if (!stream || !truncate) return stream.release();
+    stream->Truncate(0);
+    if (!stream->HasError()) return stream.release();
+    this->lastError = stream->TakeError();
+    return nullptr;
   }
 
   // The three ways to name a file.
   FilePtr Find(const char16_t* path) {
-    const Place place = GetPlace(path);
+    const Place place = GetPlace(path, Common::kOpenFailed, lines_.open, "Open");
     return FindDirectory(place.directory)->Open(place.name);
   }
   FilePtr Find(i_dir::iterator* entry) {

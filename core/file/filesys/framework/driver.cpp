@@ -6,6 +6,7 @@
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/framework/errors.h"
+#include "core/resizer/requests.h"
 
 namespace {
 
@@ -123,13 +124,27 @@ void FileSystemDriver::ClearDirectoryCache() {
   directories_.clear();
 }
 
-// Replaying is the resize engine's work, and no engine for any file system is built in.
-void FileSystemDriver::VirtualJournalReplay(uint32_t) {
+void FileSystemDriver::VirtualJournalReplay(uint32_t type_mask) {
   // The volume is sound: its own system, or a check, finishes what the journal holds.
   static constexpr Common::Failure kUnfinished{
       Common::kFileCorrupted.code, u"The volume wasn't unmounted cleanly. Check it first."};
-  const Common::Error cause =
-      volume_size_ ? Common::Error(kJournal.At(), 0x70005, u"Invalid format.")
-                   : Common::Error(kJournal.At(), 0x70006, u"Invalid partition size.");
-  throw Common::Error(kJournal.Stored(35), kUnfinished, cause);
+  resizer::Drive drive{
+      .disk = &disk_, .start = partition_start_, .sectors = volume_size_, .type_mask = type_mask};
+  std::unique_ptr<Fdisk::SimpleDisk> overlay;
+  const Common::Error error =
+      resizer::ExecuteResizeRequest({.operations = resizer::kGetOverlay | resizer::kDetectSource,
+                                     .source = &drive,
+                                     .overlay = &overlay});
+  if (error.Code() != 0) throw Common::Error(kJournal.Stored(35), kUnfinished, error);
+  overlay_ = std::move(overlay);
+}
+
+void FileSystemDriver::PrepareToWrite() {
+  if (!overlay_) return;
+  auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(overlay_.get());
+  const Common::Error error = snapshot ? snapshot->SetSnapshotHandle() : Common::NoError;
+  if (!snapshot || error.Code() != 0) {
+    throw Common::Error(kFileSystemSource.Stored(399), Common::kWriteFailed, error);
+  }
+  overlay_.reset();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -87,8 +88,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   // Before the volume's first change, in memory too. May refuse it, then and whenever it's asked
   // again: a driver that mounted read-only raises kReadOnly. May write itself, and must bear to be
-  // repeated after a failure.
-  virtual void PrepareToWrite() {}
+  // repeated after a failure. A driver that replays its journal in memory calls the one here before
+  // it writes: the volume is then read from its own disk again, or the change is refused.
+  virtual void PrepareToWrite();
   // Brings into the cache what the driver keeps outside it.
   virtual void FlushMetadata() {}
   // Writes a changed buffer: to its own place, unless the driver keeps it at several.
@@ -156,6 +158,22 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   DirectoryObject* LookupDirectory(DirectoryObject& from, const std::u16string& path);
   void ClearDirectoryCache();
 
+  // --- Changes that concern several directories, for the handles, which pass the write gate
+  // before. Paths are absolute, such as u"/boot/efi"; the handle knows the way to their
+  // directories.
+
+  using DirectoryFinder = std::function<DirectoryObject*(const std::u16string& path)>;
+  // Also moves. A file takes the place of one that has the name already, which is lost only after
+  // that has succeeded.
+  void Rename(const DirectoryFinder& find, const std::u16string& from, const std::u16string& to);
+  void RemoveDir(const DirectoryFinder& find, const std::u16string& path);  // an empty one
+  void CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
+                      const std::u16string& existing);
+  void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
+                     const std::u16string& target);
+  // After what the driver itself changed about names.
+  void ForgetPaths() { known_paths_.clear(); }
+
   // A stream over an open file, new and the caller's.
   FileReference* CreateFileReference(boost::intrusive_ptr<FileObject> file, bool write,
                                      bool shareWrite);
@@ -163,7 +181,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   IteratorReference* CreateIteratorReference(std::unique_ptr<IteratorObject> object);
 
   // Lets the volume read as if its journal had been replayed, without writing to it. The mask has a
-  // bit for each type of the resize engine that may be tried. Raises 0x4000D when that isn't
+  // bit for each type of the resize engine that may be tried. Raises kFileCorrupted when that isn't
   // possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 
@@ -188,14 +206,19 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void CheckRange(uint64_t block, uint64_t count) const;
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);
+  Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
+  uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   void TestWriting();
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
+  void RenameFile(DirectoryObject& from, const std::u16string& name, DirectoryObject& to,
+                  const std::u16string& new_name);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;
+  std::unique_ptr<Fdisk::SimpleDisk> overlay_;  // what a replay put in the disk's place
   const uint64_t partition_start_;
   const uint64_t volume_size_;
   bool change_begun_ = false;

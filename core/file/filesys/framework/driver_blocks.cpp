@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "core/common/file_errors.h"
+#include "core/fdisk/snapshot_volume.h"
 #include "core/file/filesys/framework/driver.h"
 #include "core/file/filesys/framework/errors.h"
 
@@ -40,7 +41,7 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   BufferPtr buffer = NewBuffer(count * BlockSize(), BlockSize());
   if (!no_read) {
     const Common::Error error =
-        disk_.IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
+        ReadDisk().IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
     if (error.Code() != 0)
       throw Common::Error(kFileSystemSource.Stored(435), Common::kReadFailed, error);
   }
@@ -51,7 +52,7 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
 // refuses the change instead of losing it later.
 void FileSystemDriver::TestWriting() {
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
-  const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
+  const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
   if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
   WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
 }
@@ -59,7 +60,7 @@ void FileSystemDriver::TestWriting() {
 void FileSystemDriver::WriteToDisk(const void* from, uint64_t block, uint64_t count,
                                    const Common::ErrorLocation& at) {
   const Common::Error error =
-      disk_.IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<void*>(from), count);
+      ReadDisk().IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<void*>(from), count);
   disk_unflushed_ = true;
   if (error.Code() == 0) return;
   throw Common::Error(
@@ -83,7 +84,7 @@ void FileSystemDriver::WriteBack() {
 
 void FileSystemDriver::FlushDisk() {
   if (!disk_unflushed_) return;
-  const Common::Error error = disk_.IoOp(Fdisk::kFlush, 0, nullptr, 0);
+  const Common::Error error = ReadDisk().IoOp(Fdisk::kFlush, 0, nullptr, 0);
   if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
   disk_unflushed_ = false;
 }
@@ -100,6 +101,18 @@ FileSystemDriver::BufferRef FileSystemDriver::CachedRun(uint64_t block) {
 uint64_t FileSystemDriver::UncachedCount(uint64_t block, uint64_t count) {
   const auto next = buffers_.upper_bound(block);
   return next == buffers_.end() ? count : std::min(count, next->first - block);
+}
+
+// Tells the disk that the blocks will be read soon. Returns how many of them are, or will be, in
+// memory.
+uint64_t FileSystemDriver::PrefetchBlocks(uint64_t block, uint64_t count) {
+  auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(&ReadDisk());
+  if (!snapshot) return 0;
+  const BufferRef cached = CachedRun(block);
+  const uint64_t skipped = cached ? cached.FirstBlock() + cached.BlockCount() - block : 0;
+  if (skipped >= count) return count;
+  const uint64_t taken = snapshot->Prefetch(partition_start_ + block + skipped, count - skipped);
+  return taken ? skipped + taken : 0;
 }
 
 void FileSystemDriver::ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
@@ -136,7 +149,8 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
       memcpy(to, cached.Data() + skipped * BlockSize(), moved * BlockSize());
     } else {
       moved = UncachedCount(block, count);
-      const Common::Error error = disk_.IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
+      const Common::Error error =
+          ReadDisk().IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
       if (error.Code() != 0)
         throw Common::Error(kFileSystemSource.Stored(521), Common::kReadFailed, error);
     }

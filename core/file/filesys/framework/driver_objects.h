@@ -59,7 +59,8 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
  public:
   virtual uint64_t Size() = 0;
   // Where the byte at `offset`, a multiple of the block size, lies, and how many blocks follow it
-  // in one piece, its own included. 0x40002 past the end, 0x4000E for a file without blocks.
+  // in one piece, its own included. kEndOfFile past the end, kNotSupported for a file without
+  // blocks.
   virtual void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) = 0;
   // Delivers less than `count` only at the end of the file. Bytes moved before a failure are
   // counted in `done`, which is 0 at the call. What is aligned goes through ReadNoCache, one call a
@@ -102,11 +103,11 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   FileSystemDriver& Driver() const { return driver_; }
   uint64_t Id() const { return id_; }  // 0 is the root
 
-  // On the first entry, or null in an empty directory; on the entry named, or 0x40011.
+  // On the first entry, or null in an empty directory; on the entry named, or kFileNotFound.
   virtual std::unique_ptr<IteratorObject> GetIterator() = 0;
   virtual std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) = 0;
   virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) = 0;
-  // The id of a subdirectory. 0x40007 when the name is a file.
+  // The id of a subdirectory. kOpenFailed when the name is a file.
   virtual uint64_t FindSubdir(const std::u16string& name) = 0;
   // The same for the entry that the cursor stands on. For drivers whose names don't all survive the
   // way through UTF-16, or aren't unique there.

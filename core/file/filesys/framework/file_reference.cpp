@@ -48,8 +48,42 @@ void FileSystemDriver::FileReference::Run(Operation&& operation) {
 
 void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* got) {
   *got = 0;
-  Run([&] { file_->Read(to, position_, count, got); });
+  const uint64_t ahead_end = ahead_start_ + ahead_length_;
+  if (position_ < ahead_end && position_ + count > ahead_start_) {
+    const uint64_t start = std::max(position_, ahead_start_);
+    const auto before = uint32_t(start - position_);
+    Run([&] {
+      if (before) file_->Read(to, position_, before, got);
+      if (*got == before) ScheduleReadAhead(start, ahead_end - start);
+    });
+    if (*got < before) count = *got;
+  }
+  uint32_t rest = 0;
+  Run([&] { file_->Read(static_cast<char*>(to) + *got, position_ + *got, count - *got, &rest); });
+  *got += rest;
   position_ += *got;
+}
+
+void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_t length) {
+  ahead_start_ = ahead_length_ = 0;
+  if (length == 0 || int64_t(length) < 0 || int64_t(offset) < 0) return;
+  const uint32_t block_size = driver_->BlockSize();
+  const uint64_t in_block = offset % block_size;
+  const uint64_t blocks = (length + in_block + block_size - 1) / block_size;
+  uint64_t first, count;
+  try {
+    file_->GetPhysLocation(offset - in_block, &first, &count);
+  } catch (const Common::Error& error) {
+    const uint32_t code = error.Code();
+    if (code == Common::kNotSupported.code || code == Common::kEndOfFile.code) return;
+    throw;
+  }
+  if (count == 0) return;
+  const uint64_t taken = driver_->PrefetchBlocks(first, std::min(count, blocks));
+  if (taken == 0 || taken >= blocks) return;
+  const uint64_t covered = taken * block_size - in_block;
+  ahead_start_ = offset + covered;
+  ahead_length_ = length - covered;
 }
 
 void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, uint32_t* written) {
@@ -104,8 +138,11 @@ void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
         location.flag = false;
         break;
       }
-      case RequestCode("ADVS"):  // an advice to read ahead, which no disk here takes
+      case RequestCode("ADVS"): {
+        const auto& range = static_cast<ReadAheadRequest&>(*request);
+        if (range.mode == 1) ScheduleReadAhead(range.offset, range.length);
         break;
+      }
       case RequestCode("DFRG"):
       case RequestCode("SFTM"):
         if (!write_) throw Common::Error(kHere.Stored(1381, "IOCTL"), Common::kReadOnly);

@@ -47,7 +47,7 @@ class FileSystemDriver::IteratorReference : public i_dir::iterator {
 
   // For directory handles, which open the entry without looking its name up again.
   const FileSystemDriver& Driver() const { return *driver_; }
-  IteratorObject* GetObject() const;  // raises 0x40002 at the end
+  IteratorObject* GetObject() const;  // raises kEndOfFile at the end
   bool IsAtEnd() const { return !object_; }
 
  private:

@@ -15,7 +15,19 @@ constexpr DirectoryHandleLines kLines{.open = 149,
                                       .open_dir_cursor = 62,
                                       .iterator_name = 333,
                                       .iterator_identifier = 355,
-                                      .label = 596};
+                                      .label = 596,
+                                      .create = 236,
+                                      .create_missing = 264,
+                                      .open_no_cache = 275,
+                                      .open_no_cache_missing = 298,
+                                      .remove = 441,
+                                      .rename = 470,
+                                      .hard_link = 491,
+                                      .sym_link = 514,
+                                      .create_dir = 533,
+                                      .create_dir_missing = 0,
+                                      .remove_dir = 561,
+                                      .security = 783};
 
 // Reads `path` against the absolute path `base`. The result holds no "." or ".." and never leaves
 // the root.
@@ -81,13 +93,35 @@ class FileSystemDriverPosix::DirReference : public DirectoryHandle<rio_dir> {
   bool IsSeparator(char16_t c) override { return c == u'/'; }
   char16_t Separator() override { return u'/'; }
 
-  void SetUnixPermissions(const char16_t*, uint32_t) override { Refuse(); }
-  void SetUnixOwner(const char16_t*, uint32_t, uint32_t) override { Refuse(); }
-  void CreateDeviceNode(const char16_t*, uint32_t, uint32_t, uint32_t, uint32_t) override {
-    Refuse();
+  void SetUnixPermissions(const char16_t* path, uint32_t mode) override {
+    Change(path, Common::kOpenFailed, 628, "SetUnixPermissions",
+           [&](auto& directory, const std::u16string& name) {
+             directory.SetUnixPermissions(name, mode);
+           });
+  }
+  void SetUnixOwner(const char16_t* path, uint32_t user, uint32_t group) override {
+    Change(path, Common::kOpenFailed, 657, "SetUnixOwner",
+           [&](auto& directory, const std::u16string& name) {
+             directory.SetUnixOwner(name, user, group);
+           });
+  }
+  void CreateDeviceNode(const char16_t* path, uint32_t type, uint32_t mode, uint32_t major,
+                        uint32_t minor) override {
+    Change(path, Common::kOpenFailed, 688, "CreateDeviceNode",
+           [&](auto& directory, const std::u16string& name) {
+             directory.CreateDeviceNode(name, type, mode, major, minor);
+           });
   }
 
  private:
+  void Request(ioctl_request& request) override {
+    if (request.code != RequestCode("STME")) return DirectoryHandle::Request(request);
+    const auto& times = static_cast<SetEntryTimesRequest&>(request);
+    ChangeEntry(GetPlace(times.path, Common::kOpenFailed, kLines.security, "GetDirectoryObject"),
+                [&](auto& directory, const std::u16string& name) {
+                  directory.SetTime(name, times.modification, times.creation, times.access);
+                });
+  }
   std::optional<Place> Locate(const char16_t* path) const override {
     if (!path || !*path) return {};
     const std::u16string full = ResolvePosixPath(path_, path);

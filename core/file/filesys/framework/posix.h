@@ -4,6 +4,14 @@
 
 // For file systems with POSIX names: one tree below "/", and names that are equal only when every
 // unit is.
+// "STME" to a directory handle: sets the times of any entry.
+struct SetEntryTimesRequest : ioctl_request {
+  const char16_t* path;
+  int64_t modification;
+  int64_t creation;
+  int64_t access;
+};
+
 class FileSystemDriverPosix : public FileSystemDriver {
  public:
   using FileSystemDriver::FileSystemDriver;

@@ -17,7 +17,19 @@ constexpr DirectoryHandleLines kLines{.open = 143,
                                       .open_dir_cursor = 78,
                                       .iterator_name = 322,
                                       .iterator_identifier = 346,
-                                      .label = 584};
+                                      .label = 584,
+                                      .create = 226,
+                                      .create_missing = 249,
+                                      .open_no_cache = 261,
+                                      .open_no_cache_missing = 286,
+                                      .remove = 436,
+                                      .rename = 463,
+                                      .hard_link = 485,
+                                      .sym_link = 507,
+                                      .create_dir = 526,
+                                      .create_dir_missing = 539,
+                                      .remove_dir = 550,
+                                      .security = 713};
 
 constexpr char16_t kRoot[] = u"C:\\";
 
@@ -65,7 +77,12 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     return below.size() > own.size();
   }
 
-  void SetDOSAttributes(const char16_t*, uint32_t) override { Refuse(); }
+  void SetDOSAttributes(const char16_t* path, uint32_t attributes) override {
+    Change(path, Common::kOpenFailed, 617, "SetDOSAttributes",
+           [&](auto& directory, const std::u16string& name) {
+             directory.SetDOSAttributes(name, attributes);
+           });
+  }
 
  private:
   std::optional<Place> Locate(const char16_t* path) const override {

@@ -117,7 +117,7 @@ std::unique_ptr<rio_dir> FileSystemFactory::OpenFilteredFileSystemRoot(Fdisk::Si
 }
 
 std::unique_ptr<rio_dir> FileSystemFactory::OpenFileSystemRootInRange(Fdisk::SimpleDisk* disk,
-                                                                      uint64_t start,
-                                                                      uint64_t size) const {
-  return Mount(*this, {.disk = disk, .start = start, .size = size});
+                                                                      uint64_t start, uint64_t size,
+                                                                      Common::Error* reason) const {
+  return Mount(*this, {.disk = disk, .start = start, .size = size, .reason = reason});
 }

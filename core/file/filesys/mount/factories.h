@@ -34,7 +34,8 @@ struct FileSystemFactory {
   FileSystemDriverRef (*create)(const VolumeSource&);
   uint16_t types;  // bit n: makes drivers for type n of the resize engine
 
-  // Mount the volume and open its root directory, or answer null.
+  // Mount the volume and open its root directory, or answer null; then `reason` tells why, if a
+  // driver knows the file system.
 
   // The disk goes over to the driver that takes it; else it stays with the caller.
   std::unique_ptr<rio_dir> OpenFileSystemRoot(std::unique_ptr<Fdisk::SimpleDisk>& disk,
@@ -44,7 +45,8 @@ struct FileSystemFactory {
                                                       const uint8_t* filter,
                                                       uint32_t filter_size) const;
   std::unique_ptr<rio_dir> OpenFileSystemRootInRange(Fdisk::SimpleDisk* disk, uint64_t start,
-                                                     uint64_t size) const;
+                                                     uint64_t size,
+                                                     Common::Error* reason = nullptr) const;
 };
 
 // The first entry tries all drivers.

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/common/error_record.h"
+#include "core/file/filesys/framework/file_reference.h"
+#include "core/resizer/snapshot_emulation.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
 
@@ -248,6 +250,39 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
   EXPECT_EQ(this->disk.bytes.substr(4 * 512, 5), "hello");
 }
 
+TYPED_TEST(DirectoryHandles, FlushAllAndTellOfEachFailureOnce) {
+  const auto flush = [&] {
+    ioctl_request request{RequestCode("DMNT")};
+    this->root->IOCTL(&request);
+    return this->root->TakeError().Code();
+  };
+  std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"note", true));
+  file->Write("a", 1);
+  this->driver->refuse_file_flush = true;
+  EXPECT_EQ(flush(), 0x40003u);
+  EXPECT_EQ(this->disk.bytes[4 * 512], 'a') << "one file must not keep the rest off the disk";
+  EXPECT_EQ(this->disk.requests.back().operation, Fdisk::kFlush);
+
+  file.reset();  // fails with nobody to tell
+  this->driver->refuse_file_flush = false;
+  EXPECT_EQ(flush(), 0x40003u);
+  EXPECT_EQ(flush(), 0u);
+}
+
+// As on a volume that Linux wrote: the way leads through the directory that was spelled.
+TYPED_TEST(DirectoryHandles, FindNamesAsTheyWereSpelled) {
+  SmallTree tree = Tree();
+  tree.entries.push_back({u"Boot", 0, kDirectory});
+  tree.entries.push_back({u"other", 5, kDirectory});
+  const FileSystemDriverRef driver = new typename TestFixture::Driver(&this->disk, 0, 64, tree);
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  for (const auto& [path, name] : {std::pair{u"boot", u"vmlinuz"}, {u"Boot", u"other"}}) {
+    const std::unique_ptr<rio_dir> directory(root->OpenDir(path));
+    const std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+    EXPECT_EQ(std::u16string(entry->FileName()), name);
+  }
+}
+
 TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   const std::unique_ptr<ri_file> file(this->root->Open(u"boot/vmlinuz", false));
   alignas(512) char data[8 * 512];
@@ -262,6 +297,30 @@ TYPED_TEST(DirectoryHandles, KeepAStreamsErrorUntilItIsTaken) {
   EXPECT_EQ(file->TakeError().Code(), 0x40001u);
   file->Read(data, 1, &got);
   EXPECT_EQ(got, 1u);
+}
+
+// A disk that reads ahead is told of each piece of a file once, before it's read.
+TEST(ReadAhead, OrdersOneRunAfterTheOther) {
+  struct Prefetching : resizer::SnapshotEmulation {
+    using SnapshotEmulation::SnapshotEmulation;
+    std::vector<std::pair<uint64_t, uint64_t>> orders;
+    uint64_t Prefetch(uint64_t first_block, uint64_t count) override {
+      orders.emplace_back(first_block, count);
+      return count;
+    }
+  };
+  MemoryDisk memory(Contents());
+  Prefetching disk(memory);
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, Tree());
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  const std::unique_ptr<ri_file> file(root->Open(u"boot/vmlinuz", false));
+  ReadAheadRequest request{{RequestCode("ADVS")}, 0, file->GetSize(), 1};
+  file->IOCTL(&request);
+  std::string data(file->GetSize(), 0);
+  for (size_t i = 0; i < data.size(); i += 140) file->Read(&data[i], 140);
+  EXPECT_FALSE(file->HasError());
+  EXPECT_EQ(data, Contents().substr(8 * 512, 2048) + Contents().substr(20 * 512, 612));
+  EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{8, 4}, {20, 2}}));
 }
 
 TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {
