@@ -1,8 +1,9 @@
 #include "core/file/filesys/ntfs/index_node.h"
 
+#include <algorithm>
 #include <boost/endian/conversion.hpp>
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 
 namespace ntfs {
 namespace {
@@ -10,10 +11,6 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/index_node"};
 
 constexpr uint32_t kVcnSize = 8;
-
-void Require(bool condition, const Common::ErrorLocation& at) {
-  if (!condition) throw Common::Error(at, Common::kFileCorrupted);
-}
 
 }  // namespace
 
@@ -55,8 +52,10 @@ IndexNode::IndexNode(Bytes bytes, uint32_t header_offset, const Collation& colla
   }
 }
 
-Bytes IndexNode::Key(uint32_t offset) const {
-  return {&entries_[offset] + sizeof(IndexEntry), Entry(offset).key_length};
+uint32_t IndexNode::LastKey() const {
+  uint32_t offset = 0;
+  while (!Entry(Next(offset)).IsLast()) offset = Next(offset);
+  return offset;
 }
 
 Bytes IndexNode::Data(uint32_t offset) const {
@@ -69,6 +68,78 @@ Bytes IndexNode::Data(uint32_t offset) const {
 
 uint64_t IndexNode::Subnode(uint32_t offset) const {
   return boost::endian::load_little_u64(entries_.data() + Next(offset) - kVcnSize);
+}
+
+LooseEntry IndexNode::Copy(uint32_t offset) const {
+  const uint32_t length = Entry(offset).length - (HasSubnodes() ? kVcnSize : 0);
+  LooseEntry copy(&entries_[offset], &entries_[offset] + length);
+  auto& header = *reinterpret_cast<IndexEntry*>(copy.data());
+  header.length = length;
+  header.flags = header.flags & ~kHasSubnode;
+  return copy;
+}
+
+void IndexNode::Insert(uint32_t offset, const LooseEntry& entry, uint64_t subnode) {
+  entries_.insert(entries_.begin() + offset, entry.begin(), entry.end());
+  if (!HasSubnodes()) return;
+  entries_.insert(entries_.begin() + offset + entry.size(), kVcnSize, 0);
+  auto& header = *reinterpret_cast<IndexEntry*>(&entries_[offset]);
+  header.length += kVcnSize;
+  header.flags |= kHasSubnode;
+  SetSubnode(offset, subnode);
+}
+
+void IndexNode::Erase(uint32_t offset) {
+  entries_.erase(entries_.begin() + offset, entries_.begin() + Next(offset));
+}
+
+void IndexNode::SetSubnode(uint32_t offset, uint64_t vcn) {
+  boost::endian::store_little_u64(entries_.data() + Next(offset) - kVcnSize, vcn);
+}
+
+void IndexNode::SetKey(uint32_t offset, Bytes key) {
+  std::ranges::copy(key, entries_.begin() + offset + sizeof(IndexEntry));
+}
+
+void IndexNode::SetHasSubnodes(bool value) {
+  reinterpret_cast<NodeHeader*>(&start_[header_offset_])->flags = value ? kInnerNode : 0;
+}
+
+void IndexNode::End(uint32_t offset, std::optional<uint64_t> subnode) {
+  IndexEntry last{};
+  last.length = sizeof(last);
+  last.flags = kLastEntry;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&last);
+  entries_.resize(offset);
+  SetHasSubnodes(subnode.has_value());
+  Insert(offset, LooseEntry(bytes, bytes + sizeof(last)), subnode.value_or(0));
+}
+
+void IndexNode::CopyFrom(const IndexNode& other, uint32_t offset) {
+  entries_.assign(other.entries_.begin() + offset, other.entries_.end());
+  SetHasSubnodes(other.HasSubnodes());
+}
+
+uint32_t IndexNode::Middle() const {
+  const auto larger_half = [&](uint32_t key) {
+    return std::max(key, uint32_t(entries_.size()) - Next(key));
+  };
+  uint32_t middle = 0;
+  const uint32_t last_key = LastKey();
+  for (uint32_t key = Next(0); key < last_key; key = Next(key)) {
+    if (middle == 0 || larger_half(key) < larger_half(middle)) middle = key;
+  }
+  return middle;
+}
+
+std::vector<uint8_t> IndexNode::Store(uint32_t size) const {
+  std::vector<uint8_t> stored = start_;
+  stored.insert(stored.end(), entries_.begin(), entries_.end());
+  auto& header = *reinterpret_cast<NodeHeader*>(&stored[header_offset_]);
+  header.used = Size() - header_offset_;
+  header.allocated = size - header_offset_;
+  stored.resize(size);
+  return stored;
 }
 
 }  // namespace ntfs

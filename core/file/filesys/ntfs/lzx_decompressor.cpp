@@ -2,7 +2,7 @@
 #include <boost/endian/conversion.hpp>
 #include <utility>
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 #include "core/file/filesys/ntfs/huffman.h"
 #include "core/file/filesys/ntfs/lz_copy.h"
 #include "core/file/filesys/ntfs/wof_decompressor.h"
@@ -16,10 +16,6 @@ constexpr uint32_t kMaxChunkSize = 32768;
 constexpr uint32_t kSlots = 30;  // classes of match distances
 
 enum BlockType : uint32_t { kVerbatim = 1, kAlignedOffset = 2, kUncompressed = 3 };
-
-void Require(bool condition, const Common::ErrorLocation& at) {
-  if (!condition) throw Common::Error(at, Common::kFileCorrupted);
-}
 
 // Distances of a slot begin at its base; so many bits tell which it is.
 constexpr uint32_t FooterBits(uint32_t slot) {

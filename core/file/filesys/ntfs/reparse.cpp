@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
 #include "core/file/windows_path.h"
 
@@ -13,10 +13,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/reparse"};
 
 constexpr std::u16string_view kObjectPath =
     u"\\??\\";  // before paths as the system itself has them
-
-void Require(bool condition, const Common::ErrorLocation& at) {
-  if (!condition) throw Common::Error(at, Common::kFileCorrupted);
-}
 
 bool IsDrive(const std::u16string& name) {
   return IsValidWindowsFileName(name.c_str(), true);

@@ -4,7 +4,7 @@
 #include <boost/endian/conversion.hpp>
 #include <cstring>
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 
 namespace ntfs {
 namespace {
@@ -14,10 +14,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/resource_reader"};
 constexpr uint32_t kLargestBlock = 4096;  // of a disk: reads that begin and end so cost one request
 constexpr uint32_t kFirstRead = 64 << 10;
 constexpr uint32_t kLargestRead = 1 << 20;
-
-void Require(bool condition, const Common::ErrorLocation& at) {
-  if (!condition) throw Common::Error(at, Common::kFileCorrupted);
-}
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 #include "core/file/filesys/ntfs/huffman.h"
 #include "core/file/filesys/ntfs/lz_copy.h"
 #include "core/file/filesys/ntfs/wof_decompressor.h"
@@ -9,10 +9,6 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/xpress_decompressor"};
 
 constexpr uint32_t kTableSize = 256;  // 512 code lengths of 4 bits
-
-void Require(bool condition, const Common::ErrorLocation& at) {
-  if (!condition) throw Common::Error(at, Common::kFileCorrupted);
-}
 
 class Decompressor : public WofDecompressor {
  public:
