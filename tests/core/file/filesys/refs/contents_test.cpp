@@ -154,6 +154,7 @@ std::vector<RefsEntry> PackedEntries(const RefsOptions& options) {
     entries.push_back({.path = {u't', number},
                        .content = Text(200000 + slab * 777),
                        .extent_size = 9,
+                       .checksum_size = 8 - slab % 3 * 4,
                        .slab = slab});
   }
   return entries;

@@ -23,6 +23,23 @@ TEST(RefsChecksums, AreThePublishedOnes) {
   EXPECT_EQ(Simulated::RefsCrc32c("123456789"), 0xE3069283u);
 }
 
+TEST(RefsChecksums, OfOneKindDontAnswerForAnother) {
+  MountedRefs mounted({});
+  const auto run = mounted.driver->GetBuffer(0, 1);
+  const std::string bytes(reinterpret_cast<const char*>(run.Data()), run.Size());
+  refs::Checksum crc32c;
+  crc32c.kind = refs::kCrc32c;
+  crc32c.length = 4;
+  crc32c.value = Simulated::RefsCrc32c(bytes);
+  refs::Checksum crc64 = crc32c;
+  crc64.kind = refs::kCrc64;
+  crc64.length = 8;
+  for (int i = 0; i < 2; ++i) {  // once computed, once noted
+    EXPECT_NO_THROW(refs::VerifyChecksum(crc32c, run));
+    EXPECT_THROW(refs::VerifyChecksum(crc64, run), Common::Error);
+  }
+}
+
 // What opens the volume and reads all of it comes to: the label, then the first error's code.
 std::string ReadAll(MountedRefs& mounted) {
   if (!mounted.root) {

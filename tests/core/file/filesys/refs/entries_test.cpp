@@ -155,6 +155,12 @@ TEST_P(RefsVersions, RefuseWhatCantBe) {
 
   EXPECT_EQ(root.Create(u"new", true), nullptr);
   EXPECT_EQ(code(root), Common::kReadOnly.code);
+  root.CreateDir(u"new");
+  EXPECT_EQ(code(root), Common::kReadOnly.code);
+  root.Remove(u"file");
+  EXPECT_EQ(code(root), Common::kReadOnly.code);
+  root.Rename(u"file", u"new");
+  EXPECT_EQ(code(root), Common::kReadOnly.code);
   const std::unique_ptr<rio_file> file(root.Open(updating{}, u"file", true));
   file->Write("y", 1);
   EXPECT_EQ(code(*file), Common::kReadOnly.code);
