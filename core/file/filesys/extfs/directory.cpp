@@ -145,8 +145,8 @@ std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& i
   little_uint32_t block;
   if (id.Size() > sizeof(block)) {
     memcpy(&block, data, sizeof(block));
-    const char* const name = data + sizeof(block);
-    return FindEntry({name, strnlen(name, id.Size() - sizeof(block))}, block);
+    const std::string_view name(data + sizeof(block), id.Size() - sizeof(block));
+    return FindEntry(name.substr(0, name.find('\0')), block);
   }
   std::string name;
   Common::Utf16ToUtf8(name, id.Name());
