@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""Checks an HFS+ or HFSX volume: check_volume.py IMAGE
+"""Checks HFS+ and HFSX volumes: check_volume.py IMAGE...
 
 It reads the format on its own, knows nothing of the driver's ways, and expects what other systems
 expect. Faults go to standard error, one a line, and end it with status 1. When there are none, it
-lists the volume: "d PATH", "l PATH TARGET", or a file as md5sum prints it, sorted.
+lists what is there: "d PATH", "l PATH TARGET", or a file as md5sum prints it, sorted.
 """
 
 import hashlib
@@ -297,7 +297,7 @@ def fold(name):
 
 
 if __name__ == "__main__":
-    listing = check(sys.argv[1])
+    listing = [line for path in sys.argv[1:] for line in check(path)]
     print(*faults, sep="\n", end="", file=sys.stderr)
     if faults:
         sys.exit(1)
