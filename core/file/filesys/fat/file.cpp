@@ -291,5 +291,12 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
   table.SetEntry(old_last, FATHandler::kEndOfChain);
   const uint32_t old_first = first_cluster_;
   SetFirstCluster(target);
+  // The old place is free only when the disk knows the new one.
+  FirstFailure failure;
+  failure.Try([&] {
+    driver_.FlushBuffers();
+    driver_.FlushDisk();
+  });
   driver_.FreeClusterChain(old_first);
+  failure.Raise();
 }

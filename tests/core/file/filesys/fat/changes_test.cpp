@@ -81,6 +81,11 @@ TEST(FatChanges, TellOfEachRefusedWrite) {
     EXPECT_FALSE(root->HasError()) << "the disk has recovered";
     const std::string faults = volume.Faults();
     EXPECT_THAT(faults, testing::Not(testing::HasSubstr("\n  "))) << refused;
+    // What was renamed over is there, or what took its place.
+    EXPECT_EQ(RunFatTools(R"(cat >f.img; seq 9000 >before; seq 3000 >after
+                             mcopy -i f.img ::/old now; cmp -s now before || cmp now after)",
+                          volume.disk.bytes),
+              "");
   }
 }
 
