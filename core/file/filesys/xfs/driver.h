@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <vector>
 
 #include "core/file/filesys/framework/posix.h"
 #include "core/file/filesys/xfs/format.h"

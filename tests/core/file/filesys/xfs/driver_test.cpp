@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/identifier.h"
 #include "tests/core/file/filesys/xfs/xfs_volume.h"
 
 namespace {
@@ -142,6 +143,33 @@ TEST(XFSDriver, AsksTheDiskForNoMoreThanItNeeds) {
   file->Read(memory->data, kCount);
   ASSERT_EQ(volume.disk.requests.size(), 1u);
   EXPECT_EQ(volume.disk.requests[0].block_count, kCount / 512);
+}
+
+TEST(XFSDriver, TellsWhereAFileLies) {
+  XFSVolume volume(R"(
+mkdir tree; seq 2000 > tree/file
+make 16M
+edit 'path /file' core.size 100000)");
+  const Common::Error error = volume.driver->Run([&] {
+    FileSystemDriver::DirectoryObject& root = *volume.driver->LookupDirectory(u"/");
+    const auto entry = root.GetIterator(u"file");
+    // By the inode's number, or by the name alone.
+    const FilePtr file = root.Open(*entry->GetIdentifier());
+    EXPECT_EQ(root.Open(the_identifier(u"file", nullptr, 0)), file);
+    uint64_t block = 0, count = 0;
+    file->GetPhysLocation(512, &block, &count);
+    EXPECT_EQ(block, entry->StartSector() + 1);
+    EXPECT_EQ(count, 3 * 8 - 1u);
+    EXPECT_EQ(volume.disk.bytes.substr(block * 512, 8), "156\n157\n") << "what the file has there";
+    file->GetPhysLocation(3 * 4096, &block, &count);
+    EXPECT_EQ(block, UINT64_MAX);
+    EXPECT_EQ(count, (25 - 3) * 8u);
+    const auto map = file->GetAllocationMap(5, UINT64_MAX);
+    const auto* numbers = reinterpret_cast<const uint64_t*>(map.get());
+    EXPECT_EQ(std::vector(numbers, numbers + 3), (std::vector<uint64_t>{1, 5, 3 * 4096 - 5}));
+    EXPECT_THROW(file->GetPhysLocation(100, &block, &count), Common::Error);
+  });
+  EXPECT_EQ(error.Code(), 0u);
 }
 
 }  // namespace

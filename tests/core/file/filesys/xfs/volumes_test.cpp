@@ -54,9 +54,9 @@ TEST_P(XFSVolumes, ShowWhatWasPutIn) {
   const Volume& volume = GetParam();
   EXPECT_NO_THROW(Simulated::RunCommand(
       std::string(kXFSFunctions) + "many=" + std::to_string(volume.many) + kMakeTree +
-          "hour=$(date +%s | head -c 6)\nmake 320M " + volume.options + "\n" + volume.change +
+          "now=$(date +%s | head -c 6)\nmake 320M " + volume.options + "\n" + volume.change +
           "\nview='" + volume.view +
-          "' times=\"s/^(. [0-9]+) ($hour|$(date +%s | head -c 6))[0-9]{4} /\\1 now /\"" + kCompare,
+          "' times=\"s/^(. [0-9]+) ($now|$(date +%s | head -c 6))[0-9]{4} /\\1 now /\"" + kCompare,
       ""));
 }
 
