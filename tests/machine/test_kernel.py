@@ -89,6 +89,10 @@ class Kernel(MachineTest):
         # No mode has so few colors, so the picture stays as the firmware made it.
         self.assertIn("efifb: mode is 1280x800x32, linelength=5120,", machine.text)
 
+    def test_64_bits_on_a_32_bit_processor(self):
+        machine = self.boot(CONSOLE, {"kernel": kernel("amd64")})
+        machine.wait_for("Error 0x1480003: An unsupported kernel version.")
+
     def test_no_ram_disk(self):
         machine = self.boot(CONSOLE, {"kernel": kernel("i386")})
         machine.wait_for("Kernel panic - not syncing: VFS: Unable to mount root fs")
