@@ -87,11 +87,15 @@ struct BootParameters {
   little_uint32_t alt_mem_k;
   uint8_t unused_1e4[4];
   uint8_t e820_entries;
-  uint8_t unused_1e9[8];
+  uint8_t unused_1e9[3];
+  uint8_t secure_boot;
+  uint8_t unused_1ed[4];
 
   // The setup header. Its length differs from kernel to kernel.
   uint8_t setup_sects;
-  uint8_t unused_1f2[12];
+  uint8_t unused_1f2[2];
+  little_uint32_t syssize;  // of what follows the setup part, in units of 16 bytes
+  uint8_t unused_1f8[6];
   little_uint16_t boot_flag;
   uint8_t jump;
   uint8_t jump_distance;  // from `header` to the end of the setup header
@@ -112,7 +116,9 @@ struct BootParameters {
   uint8_t unused_22c[4];
   little_uint32_t kernel_alignment;
   uint8_t relocatable_kernel;
-  uint8_t unused_235[0x250 - 0x235];
+  uint8_t unused_235;
+  little_uint16_t xloadflags;  // from version 0x20C on
+  uint8_t unused_238[0x250 - 0x238];
   little_uint64_t setup_data;
   little_uint64_t pref_address;  // below it, the kernel moves itself up there
   little_uint32_t init_size;     // the memory that the kernel needs until it manages its own
@@ -125,13 +131,22 @@ struct BootParameters {
 };
 static_assert(sizeof(BootParameters) == 0x4000);
 static_assert(offsetof(BootParameters, efi_info) == 0x1C0);
+static_assert(offsetof(BootParameters, secure_boot) == 0x1EC);
 static_assert(offsetof(BootParameters, setup_sects) == 0x1F1);
+static_assert(offsetof(BootParameters, syssize) == 0x1F4);
 static_assert(offsetof(BootParameters, header) == 0x202);
 static_assert(offsetof(BootParameters, cmd_line_ptr) == 0x228);
+static_assert(offsetof(BootParameters, xloadflags) == 0x236);
 static_assert(offsetof(BootParameters, init_size) == 0x260);
 static_assert(offsetof(BootParameters, e820_table) == 0x2D0);
 
 constexpr uint8_t kLoadedHigh = 0x01;  // loadflags
 constexpr uint8_t kCanUseHeap = 0x80;
+constexpr uint16_t kKernelOf64Bits = 0x01;  // xloadflags
+constexpr uint8_t kSecureBootEnforced = 3;  // secure_boot
+
+inline bool Is64BitKernel(const BootParameters& header) {
+  return header.version >= 0x20C && header.xloadflags & kKernelOf64Bits;
+}
 
 }  // namespace EfiLoader

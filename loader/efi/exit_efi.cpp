@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <new>
+#include <optional>
 
 #include "core/common/file_errors.h"
 #include "loader/efi/errors.h"
+#include "loader/efi/firmware.h"
 #include "loader/efi/page_memory.h"
 #include "platform/system.h"
 
@@ -39,12 +42,53 @@ struct MemoryMap {
   uint32_t version = 0;
 };
 
+bool IsFreeAbove4GiB(const efi::MemoryDescriptor& region) {
+  return region.Type == efi::kConventionalMemory && region.PhysicalStart >> 32 != 0;
+}
+
+bool HasFreeMemoryAbove4GiB(const MemoryMap& map) {
+  for (uint32_t i = 0; i < map.Length(); i++) {
+    if (IsFreeAbove4GiB(map.Get(i))) return true;
+  }
+  return false;
+}
+
+// Tells the kernel to call no runtime services, unless it goes before the firmware is left.
+class RuntimeServicesBan {
+ public:
+  RuntimeServicesBan() {
+    const auto at = kMemorySource.At();
+    void* memory = nullptr;
+    CheckObject(Platform::boot_services->AllocatePool(efi::kAcpiReclaimMemory,
+                                                      sizeof(efi::RuntimeProperties), &memory),
+                memory, at, Common::kNotEnoughMemory);
+    table_.reset(new (memory) efi::RuntimeProperties{1, sizeof(efi::RuntimeProperties), 0});
+    CheckStatus(Install(table_.get()), at, Common::kNotEnoughMemory);
+  }
+  RuntimeServicesBan(const RuntimeServicesBan&) = delete;
+  ~RuntimeServicesBan() {
+    if (table_) Install(nullptr);
+  }
+  void Release() { table_.release(); }
+
+ private:
+  static efi::Status Install(efi::RuntimeProperties* table) {
+    return Platform::boot_services->InstallConfigurationTable(&efi::kRuntimePropertiesGuid, table);
+  }
+
+  PoolPointer<efi::RuntimeProperties> table_;
+};
+
 // Gets the memory map and ends the boot services with it. `extension` becomes large enough for the
 // entries that don't fit into the boot parameters.
-void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension) {
+//
+// A 64-bit kernel hands this firmware only the low halves of its arguments' addresses. Where they
+// may lie above 4 GiB, its first call that writes or reads a variable would be its last.
+void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension, bool is_64_bit_kernel) {
   const auto fail = [](const Common::Failure& failure, uint32_t line = __builtin_LINE()) {
     throw Common::Error(kMemorySource.Stored(line, "ExitEFI"), failure);
   };
+  std::optional<RuntimeServicesBan> ban;
   int exits = 0;
   // An allocation changes the map, so each one is followed by a new try.
   for (int tries = 0; tries < kMaxTries; tries++) {
@@ -70,8 +114,14 @@ void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension) {
       extension = PageAlignedMemory(extension_size(regions + kNewRegions), kHighestAddress);
       continue;
     }
-    if (!efi::IsError(Platform::boot_services->ExitBootServices(Platform::image_handle, key)))
+    if (is_64_bit_kernel && !ban && HasFreeMemoryAbove4GiB(map)) {
+      ban.emplace();
+      continue;
+    }
+    if (!efi::IsError(Platform::boot_services->ExitBootServices(Platform::image_handle, key))) {
+      if (ban) ban->Release();
       return;
+    }
     if (++exits == kMaxExits) break;
   }
   fail(kRuntimeError);
@@ -130,7 +180,7 @@ void FillE820Table(BootParameters& parameters, const MemoryMap& map,
 void KeepKernelBelow4GiB(MemoryMap& map) {
   for (uint32_t i = 0; i < map.Length(); i++) {
     efi::MemoryDescriptor region = map.Get(i);
-    if (region.Type != efi::kConventionalMemory || region.PhysicalStart >> 32 == 0) continue;
+    if (!IsFreeAbove4GiB(region)) continue;
     region.Type = efi::kLoaderData;
     map.Put(i, region);
   }
@@ -167,7 +217,7 @@ void MapRuntimeServices(MemoryMap& map) {
 void ExitEFI(BootParameters& parameters, bool map_runtime_services) {
   MemoryMap map;
   PageAlignedMemory extension;
-  LeaveBootServices(map, extension);
+  LeaveBootServices(map, extension, Is64BitKernel(parameters));
 
   FillE820Table(parameters, map, extension);
   KeepKernelBelow4GiB(map);

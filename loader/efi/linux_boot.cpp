@@ -1,5 +1,7 @@
 #include "loader/efi/linux_boot.h"
 
+#include <cpuid.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -38,6 +40,12 @@ size_t HeaderEnd(const BootParameters& header) {
   return offsetof(BootParameters, header) + header.jump_distance;
 }
 
+bool IsProcessorOf64Bits() {
+  constexpr uint32_t kFeatures = 0x80000001, kLongMode = 1 << 29;
+  uint32_t eax, ebx, ecx, edx;
+  return __get_cpuid(kFeatures, &eax, &ebx, &ecx, &edx) && edx & kLongMode;
+}
+
 void ValidateKernel(const BootParameters& header, uint64_t file_size) {
   Require(header.boot_flag == 0xAA55, kCorruptedKernel);
   Require(memcmp(header.header, "HdrS", 4) == 0, kCorruptedKernel);
@@ -48,9 +56,11 @@ void ValidateKernel(const BootParameters& header, uint64_t file_size) {
   Require(header.kernel_alignment != 0, kCorruptedKernel);
   const uint32_t setup_size = SetupSize(header);
   Require(setup_size < file_size, kCorruptedKernel);
+  Require(header.syssize * uint64_t{16} <= file_size - setup_size, kCorruptedKernel);  // cut short
   Require(header.init_size >= file_size - setup_size, kCorruptedKernel);
   Require(header.kernel_version == 0 || header.kernel_version + kSetupOffset < setup_size,
           kCorruptedKernel);
+  Require(!Is64BitKernel(header) || IsProcessorOf64Bits(), kUnsupportedKernel);
 }
 
 void ClearOutsideHeader(BootParameters& parameters) {
@@ -76,7 +86,8 @@ std::string ReadVersion(ri_file& kernel, const BootParameters& header) {
 
 }  // namespace
 
-void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, std::string command_line) {
+void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, std::string command_line,
+              bool secure_boot) {
   const uint64_t file_size = kernel.GetSize();
   Require(file_size > kFirstBytes, kCorruptedKernel);
 
@@ -107,6 +118,7 @@ void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, std::string co
   parameters.loadflags |= kCanUseHeap;
   parameters.heap_end_ptr = 0x2E00;
   parameters.alt_mem_k = 0x8000;
+  if (secure_boot) parameters.secure_boot = kSecureBootEnforced;
   parameters.code32_start = entry;
   if (ram_disk.Address()) {
     parameters.ramdisk_image = ram_disk.Address();

@@ -188,7 +188,8 @@ Common::Error LoadKernel::Execute() try {
   const std::unique_ptr<ri_file> kernel = GetSingleConfigFile("Kernel", kernel_memory);
   const Files ram_disks = GetConfigFiles("Ramdisk", ram_disk_memory);
 
-  if (IsSecureBootEnforced()) {
+  const bool secure_boot = IsSecureBootEnforced();
+  if (secure_boot) {
     try {
       PageAlignedMemory digest_memory;
       VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory));
@@ -198,7 +199,7 @@ Common::Error LoadKernel::Execute() try {
   }
 
   kernel->Rewind();
-  RunLinux(*kernel, ram_disk_memory, arguments_);
+  RunLinux(*kernel, ram_disk_memory, arguments_, secure_boot);
 } catch (...) {
   return CaughtError();
 }

@@ -246,6 +246,17 @@ struct ConfigurationTable {
   void* VendorTable;
 };
 
+// A configuration table that tells which runtime services a system may call.
+struct RuntimeProperties {
+  uint16_t Version;  // 1
+  uint16_t Length;   // of this structure
+  uint32_t RuntimeServicesSupported;
+};
+static_assert(sizeof(RuntimeProperties) == 8);
+
+constexpr Guid kRuntimePropertiesGuid{
+    0xEB66918A, 0x7EEF, 0x402A, {0x84, 0x2E, 0x93, 0x1D, 0x21, 0xC3, 0x8A, 0xE9}};
+
 struct SystemTable {
   TableHeader Hdr;
   char16_t* FirmwareVendor;

@@ -4,10 +4,23 @@ import gzip
 import os
 
 from disks import EFI_SYSTEM, MIB, Partition, ext_volume, fat_volume, gpt_disk
-from linux import CONSOLE, archive, kernel, ram_disk
+from linux import CONSOLE, INIT, archive, kernel, kernel_with_modules, ram_disk
 from machine import LOADER, MachineTest
 
 PARTITION = "11223344-5566-7788-99AA-BBCCDDEEFF00"
+
+# Writes a variable of the firmware, where the kernel offers them.
+WRITE_VARIABLE = f"""
+insmod /efivarfs.ko
+mkdir /variables
+mount -t efivarfs efivarfs /variables
+printf '\\7\\0\\0\\0value' > /variables/Name-{PARTITION.lower()}
+"""
+
+
+def kernel_of_64_bits():
+    """The kernel, and the module for the firmware's variables, by their names."""
+    return kernel_with_modules("amd64", "fs/efivarfs/efivarfs")
 
 
 class Kernel(MachineTest):
@@ -77,7 +90,10 @@ class Kernel(MachineTest):
         self.assertIn("efifb: mode is 1280x960x32, linelength=5120,", machine.text)
 
     def test_64_bits_with_an_edited_command_line(self):
-        files = {"kernel": kernel("amd64"), "ram disk": ram_disk(self.folder / "first", "amd64")}
+        files = kernel_of_64_bits()
+        init = INIT.replace("\necho ", f"{WRITE_VARIABLE}\necho ", 1)
+        files["ram disk"] = ram_disk(self.folder / "first", "amd64",
+                                     {"init": init, "efivarfs.ko": files.pop("efivarfs.ko")})
         arguments = f"{CONSOLE} " + " ".join(f"option{i}=value{i}" for i in range(10))
         machine = self.boot(arguments, files, emulator="x86_64", memory=3072)
         machine.wait_for("Press <e> to edit kernel command line\n")
@@ -88,6 +104,10 @@ class Kernel(MachineTest):
         self.check_kernel(machine, f"{arguments} vga=0x317")
         # No mode has so few colors, so the picture stays as the firmware made it.
         self.assertIn("efifb: mode is 1280x800x32, linelength=5120,", machine.text)
+
+    def test_64_bits_on_a_32_bit_processor(self):
+        machine = self.boot(CONSOLE, {"kernel": kernel_of_64_bits()["kernel"]})
+        machine.wait_for("Error 0x1480003: An unsupported kernel version.")
 
     def test_no_ram_disk(self):
         machine = self.boot(CONSOLE, {"kernel": kernel("i386")})

@@ -4,17 +4,25 @@ import os
 import re
 
 import linux
+from disguise import disguised
 from disks import fat_volume, run
 from machine import BUILD, LOADER, ROOT, SECURE_BOOT_VARIABLES, VARIABLES, MachineTest
 
 FIRMWARE_KEY = "/usr/share/ovmf/PkKek-1-snakeoil"
 
 LINUX = f"""<a><LoadKernel>
-  <Kernel Path="/vmlinuz" Arguments="{linux.CONSOLE} quiet"/>
+  <Kernel Path="/vmlinuz" Arguments="{linux.CONSOLE}"/>
   <Ramdisk Path="/data.img"/>
   <Ramdisk Path="/initrd.img"/>
+  <Ramdisk Path="/disguised.img"/>
   <Hash Path="/digests"/>
 </LoadKernel></a>"""
+
+# It would run in place of the listed program.
+PROGRAM = b"""#!/bin/busybox sh
+/bin/busybox echo "an unlisted program runs"
+/bin/busybox poweroff -f
+"""
 
 CHAINLOAD = r'<a><Chainload Executable="\{}"/></a>'
 
@@ -44,18 +52,23 @@ class SecureBoot(MachineTest):
                 }), variables=variables)
 
     def linux_files(self):
-        """A kernel, its RAM disk and the signed list of both, and data that isn't listed."""
+        """A kernel, its RAM disk and the signed list of both, and data that isn't listed. LZ4 data
+        have no end mark: what a kernel finds behind them could be more of them."""
         if re.search("^VANTREL_KEYS:PATH=.", (BUILD / "efi/CMakeCache.txt").read_text(), re.M):
             self.skipTest("the loader is built with keys of your own")
         (self.folder / "vantrel-keys").symlink_to(BUILD / "efi/keys")
         (self.folder / "vmlinuz").write_bytes(linux.kernel("i386").read_bytes())
-        linux.ram_disk(self.folder / "initrd.img", "i386")
+        linux.ram_disk(self.folder / "initrd", "i386")
+        run("lz4", "-l", self.folder / "initrd", self.folder / "initrd.img")
+        (self.folder / "disguised.img").write_bytes(disguised(PROGRAM))
         linux.archive(self.folder / "data.img", {"marker": "unlisted data"})
         self.run_readme("sha256sum")
-        return {name: self.folder / name for name in ["vmlinuz", "initrd.img", "data.img", "digests"]}
+        names = ["vmlinuz", "initrd.img", "data.img", "disguised.img", "digests"]
+        return {name: self.folder / name for name in names}
 
     def test_a_listed_kernel_boots_with_plain_data(self):
         machine = self.boot(LINUX, self.linux_files())
+        machine.wait_for("Kernel is locked down from EFI Secure Boot")
         machine.wait_for("/marker: unlisted data")
         machine.wait_until_off()
 

@@ -38,7 +38,6 @@ class ExitEfi : public testing::Test {
 
   // What the kernel knows of the memory.
   std::vector<Region> Exit(bool map_runtime_services = false) {
-    parameters = {};
     ExitEFI(parameters, map_runtime_services);
     std::vector<Region> regions;
     const auto add = [&](const E820Entry* entries, size_t count) {
@@ -110,6 +109,39 @@ TEST_F(ExitEfi, LeavesNoFreeMemoryAbove4GiBInTheFirmwaresMap) {
   EXPECT_EQ(Exit(), (std::vector<Region>{{0x1000, kPage, 1}, {0x1'0000'0000, kPage, 1}}));
   EXPECT_EQ(Map()[0].Type, efi::kConventionalMemory);
   EXPECT_EQ(Map()[1].Type, efi::kLoaderData);
+}
+
+// What the table says that tells which runtime services there are.
+std::string runtime_properties;
+
+// A 64-bit kernel would die in them when it passes addresses above 4 GiB.
+TEST_F(ExitEfi, BansRuntimeServicesWhereA64BitKernelHasMemoryAbove4GiB) {
+  firmware.boot.InstallConfigurationTable = [](const efi::Guid* guid, void* table) {
+    EXPECT_EQ(*guid, efi::kRuntimePropertiesGuid);
+    runtime_properties = table ? std::string(static_cast<char*>(table), 8) : "";
+    return efi::kSuccess;
+  };
+  firmware.memory.map = {{efi::kConventionalMemory, 0x1'0000'0000, 0, 1, efi::kMemoryWb}};
+  parameters.version = 0x20C;
+  parameters.xloadflags = kKernelOf64Bits;
+  {
+    Simulated::Calls<&efi::BootServices::ExitBootServices> exits(firmware.boot);
+    for (int i = 1; i <= 3; i++) exits.Fail(i, efi::kInvalidParameter);
+    EXPECT_EQ(ErrorOf([&] { Exit(); }).Code(), 0x1480001u);
+    EXPECT_EQ(runtime_properties, "") << "another system may start now";
+  }
+  Exit();
+  EXPECT_EQ(runtime_properties, std::string("\1\0\x8\0\0\0\0\0", 8));
+}
+
+TEST_F(ExitEfi, LeavesA64BitKernelTheRuntimeServicesOfASmallMachine) {
+  Simulated::Calls<&efi::BootServices::InstallConfigurationTable> tables(firmware.boot);
+  firmware.memory.map = {{efi::kConventionalMemory, 0x1000, 0, 1, efi::kMemoryWb},
+                         {efi::kMemoryMappedIo, 0x1'0000'0000, 0, 1, 0}};
+  parameters.version = 0x20C;
+  parameters.xloadflags = kKernelOf64Bits;
+  Exit();
+  EXPECT_TRUE(tables.made.empty());
 }
 
 TEST_F(ExitEfi, PutsWhatHasNoRoomIntoAnExtension) {

@@ -97,6 +97,7 @@ TEST_F(LoadKernelTest, HandsOverWhatTheProtocolAsksFor) {
   EXPECT_EQ(parameters.type_of_loader, 0x50);
   EXPECT_EQ(parameters.loadflags, kLoadedHigh | kCanUseHeap);
   EXPECT_EQ(parameters.heap_end_ptr, 0x2E00);
+  EXPECT_EQ(parameters.secure_boot, 0);
   EXPECT_EQ(parameters.alt_mem_k, 0x8000u);
   EXPECT_EQ(parameters.ramdisk_image, 0u);
   EXPECT_EQ(parameters.ramdisk_size, 0u);
@@ -223,6 +224,7 @@ TEST_F(LoadKernelTest, RefusesKernelsThatItCannotStart) {
       {"no room to run", [](Header h) { h.init_size = 3; }, kCorrupted},
       {"nothing but set-up", [](Header h) { h.setup_sects = 2; }, kCorrupted},
       {"the default set-up", [](Header h) { h.setup_sects = 0; }, kCorrupted},
+      {"cut short", [](Header h) { h.syssize = 1; }, kCorrupted},
       {"no alignment", [](Header h) { h.kernel_alignment = 0; }, kCorrupted},
       {"version outside", [](Header h) { h.kernel_version = kSetupSize - 0x200; }, kCorrupted},
       {"more than all memory", [](Header h) { h.init_size = ~0u - kAlignment + 2; }, kNoMemory},
