@@ -54,7 +54,8 @@ Common::Error RewriteBootEntries();
 // Deletes the entry and takes it out of the order.
 Common::Error RemoveBootEntry(BootEntry& entry);
 
-// Asked for once.
+// Asked for once. "No" also where the firmware can't tell, so this isn't for decisions about
+// security.
 bool IsSecureBootEnabled();
 
 }  // namespace Uefi

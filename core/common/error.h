@@ -90,8 +90,10 @@ constexpr const char16_t* LocalizeMessage(const char16_t* message) {
   return message;
 }
 
-// Errors with named properties. Code 0x40014 "Access to the file is denied.", with the path; for an
-// empty path a plain error, raised here instead of at the given place:
+// Errors with named properties. With the path of the file that it's about:
+Error CreatePathError(const ErrorLocation& at, const Failure& failure, const char16_t* path);
+// Code 0x40014 "Access to the file is denied.", with the path; for an empty path a plain error,
+// raised here instead of at the given place:
 Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path);
 // The frame in which the loader stores a fatal error:
 Error CreateLoaderContextError(const ErrorLocation& at, const Failure& failure,

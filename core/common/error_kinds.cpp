@@ -204,13 +204,17 @@ std::vector<std::string> PropertyNames(const ErrorRecord* record) {
   return names;
 }
 
-Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path) {
-  if (!path || !*path) return Error(kHere.At(), kAccessDenied);
+Error CreatePathError(const ErrorLocation& at, const Failure& failure, const char16_t* path) {
   uint32_t end;
-  auto* record = NewRecord<PathRecord>(PathKind, at, kAccessDenied, SizeOf(path), end);
+  auto* record = NewRecord<PathRecord>(PathKind, at, failure, SizeOf(path), end);
   if (!record) return Error(GetOutOfMemoryErrorRecord());
   record->path = Store(record, end, path);
   return Error(record);
+}
+
+Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path) {
+  if (!path || !*path) return Error(kHere.At(), kAccessDenied);
+  return CreatePathError(at, kAccessDenied, path);
 }
 
 Error CreateLoaderContextError(const ErrorLocation& at, const Failure& failure,

@@ -19,10 +19,10 @@ Common::Error RenameJob::Execute() try {
   const std::u16string source = FileNameSource();
   const std::u16string target = FileNameTarget();
   OpenLoaderFile(source);  // it must be there and readable before the target is touched
-  if (FileExists(target)) {
-    if (IsSameFile(source, target)) return Common::NoError;
-    DeleteFile(target);
-  }
+  const bool replaces = FileExists(target);
+  if (replaces && IsSameFile(source, target)) return Common::NoError;
+  CheckRoom(source, target);
+  if (replaces) DeleteFile(target);
   MoveFile(source, target);
   return Common::NoError;
 } catch (...) {

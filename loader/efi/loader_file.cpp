@@ -38,6 +38,7 @@ OwnedFile OpenIn(const OwnedFile& folder, const std::u16string& path, uint64_t m
 
 struct FileDescription {
   uint64_t attributes;
+  uint64_t size;
   std::u16string name;  // without its folder, as the volume has it
 };
 
@@ -55,7 +56,7 @@ FileDescription Describe(const OwnedFile& file, const Common::ErrorLocation& at)
   const auto* info = reinterpret_cast<const efi::FileInfo*>(memory.get());
   const size_t room = (size - offsetof(efi::FileInfo, FileName)) / sizeof(char16_t);
   const char16_t* end = std::find(info->FileName, info->FileName + room, u'\0');
-  return {info->Attribute, {info->FileName, end}};
+  return {info->Attribute, info->FileSize, {info->FileName, end}};
 }
 
 std::unique_ptr<rio_file> OpenLoaderFileUsingFileSystemProtocol(efi::Handle device,
@@ -143,8 +144,10 @@ std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path) {
       if (failure.Code() != Common::kOpenFailed.code) failure = error;
     }
   }
-  if (failure.Code() == Common::kOpenFailed.code) throw failure;
-  throw Common::Error(kHere.At(), Common::kOpenFailed, failure);
+  // Which file it was matters more than the way on which it failed.
+  Common::Error named = Common::CreatePathError(kHere.At(), Common::kOpenFailed, path.c_str());
+  named.SetInner(failure.Code() == Common::kOpenFailed.code ? failure.Inner() : failure);
+  throw named;
 }
 
 std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode) {
@@ -169,6 +172,22 @@ bool IsSameFile(const std::u16string& path, const std::u16string& other) {
 void DeleteFile(const std::u16string& path) {
   const auto stream = OpenLoaderEfiFile(path, kUpdateFile);
   static_cast<EfiFile&>(*stream).Delete();
+}
+
+void CheckRoom(const std::u16string& source, const std::u16string& target) {
+  const auto at = kHere.At();
+  const OwnedFile root = OpenVolume(GetImageProtocol()->DeviceHandle, at);
+  alignas(efi::FileSystemInfo) uint8_t memory[sizeof(efi::FileSystemInfo) + 512];
+  efi::Uintn size = sizeof(memory);
+  if (efi::IsError(root->GetInfo(root.get(), &efi::kFileSystemInfoGuid, &size, memory))) return;
+  const auto& volume = *reinterpret_cast<const efi::FileSystemInfo*>(memory);
+  const uint64_t unit = std::max(1u, volume.BlockSize);
+  const auto space_of = [&](const std::u16string& path) {
+    return (Describe(OpenIn(root, path, kReadFile, at), at).size + unit - 1) / unit * unit;
+  };
+  const uint64_t room = volume.FreeSpace + (FileExists(target) ? space_of(target) : 0);
+  const uint64_t entries = unit;  // a folder that is full takes one more
+  if (room < space_of(source) + entries) throw Common::Error(at, Common::kDiskFull);
 }
 
 void MoveFile(const std::u16string& source, const std::u16string& target) {

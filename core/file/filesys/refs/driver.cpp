@@ -10,36 +10,11 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/refs/driver"};
 
-bool IsName(const Record& entry, NameKind kind) {
-  const auto& key = At<DirectoryKey>(entry.key);
-  return key.type == kNameKey && key.kind == kind;
-}
-
-const LinkRecord* GetLink(const Record& entry) {
-  if (!IsName(entry, kLinkName) || entry.value.size() < sizeof(LinkRecord)) return nullptr;
-  return &At<LinkRecord>(entry.value);
-}
-
 bool IsDirectory(const LinkRecord& link) {
   return link.file == 0 || link.attributes & kDirectoryEntry;
 }
 
-const FileRecord* GetFileInfo(const Record& entry) {
-  if (!IsName(entry, kFileName) || entry.value.size() < 8) return nullptr;
-  const auto& header = At<TreeValueHeader>(entry.value);
-  const uint32_t end = header.record + sizeof(FileRecord);
-  if (header.record < 8 || end > header.index || header.index > entry.value.size()) return nullptr;
-  return &At<FileRecord>(entry.value, header.record);
-}
-
 }  // namespace
-
-// The root's number in the form that entries have.
-uint64_t ReFSDriver::GetRootId() {
-  EntryDetails root;
-  root.SetInode(0, kRootDirectory);
-  return root.inode;
-}
 
 uint64_t ReFSDriver::RemapBlockNumber(uint64_t cluster, uint64_t count) const {
   const uint64_t id = ContainerOf(cluster);
@@ -99,32 +74,25 @@ TreeNode ReFSDriver::FindTreeRoot(uint64_t table) {
 }
 
 EntryDetails ReFSDriver::Describe(uint64_t directory, const Record& entry) {
-  EntryDetails details;
-  if (const LinkRecord* link = GetLink(entry)) {
-    details.SetTimes(link->times);
-    details.size = link->size;
-    details.size_on_disk = link->size_on_disk;
-    details.attributes = link->attributes;
-    details.reparse_tag = link->reparse_tag;
-    if (details.attributes & kDirectoryEntry) {
-      details.attributes = (details.attributes & ~kDirectoryEntry) | kDirectoryAttribute;
-    }
-    details.is_directory = IsDirectory(*link);
-    if (details.is_directory) {
-      // Formats differ in which of the two it is.
-      details.directory = link->directory ? link->directory : link->file;
-      details.SetInode(0, details.directory);
-    } else {
-      details.name_count = 2;
-      details.SetInode(link->file, link->directory);
-    }
-  } else if (const FileRecord* file = GetFileInfo(entry)) {
-    details.SetTimes(file->times);
-    details.size = file->size;
-    details.size_on_disk = file->size_on_disk;
-    details.attributes = file->attributes;
-    details.reparse_tag = file->reparse_tag;
-    details.SetInode(file->file, directory);
+  if (const auto* file = GetFileRecord<FileRecord>(entry)) {
+    EntryDetails details(*file);
+    details.inode = PackInode(file->file, directory);
+    return details;
+  }
+  const LinkRecord* link = GetLink(entry);
+  if (!link) return {};
+  EntryDetails details(*link);
+  if (details.attributes & kDirectoryEntry) {
+    details.attributes = (details.attributes & ~kDirectoryEntry) | kDirectoryAttribute;
+  }
+  details.is_directory = IsDirectory(*link);
+  if (details.is_directory) {
+    // Formats differ in which of the two it is.
+    details.directory = link->directory ? link->directory : link->file;
+    details.inode = PackInode(0, details.directory);
+  } else {
+    details.name_count = 2;
+    details.inode = PackInode(link->file, link->directory);
   }
   return details;
 }

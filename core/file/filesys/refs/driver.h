@@ -15,7 +15,7 @@ class ReFSDriver : public ReFSVolume {
   ReFSDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t partition_size,
              uint32_t cache_key, const uint8_t* first_block = nullptr);
 
-  uint64_t GetRootId() override;
+  uint64_t GetRootId() override { return PackInode(0, kRootDirectory); }
 
   TreeNode LoadNode(Bytes reference, uint64_t table) override;
   TreeNode FindTreeRoot(uint64_t table) override;

@@ -19,19 +19,6 @@ bool IsAttribute(Bytes key, Bytes wanted) {
          std::ranges::equal(key.subspan(sizeof(little_uint32_t)), wanted);
 }
 
-bool IsName(const Record& entry, NameKind kind) {
-  const auto& key = At<DirectoryKey>(entry.key);
-  return key.type == kNameKey && key.kind == kind;
-}
-
-const FileRecordV1* GetFileRecord(const Record& entry) {
-  if (!IsName(entry, kFileName) || entry.value.size() < sizeof(TreeValueHeader)) return nullptr;
-  const auto& header = At<TreeValueHeader>(entry.value);
-  const uint32_t end = header.record + sizeof(FileRecordV1);
-  if (header.record < 8 || end > header.index || header.index > entry.value.size()) return nullptr;
-  return &At<FileRecordV1>(entry.value, header.record);
-}
-
 }  // namespace
 
 ReFSv1Driver::ReFSv1Driver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
@@ -100,23 +87,19 @@ TreeNode ReFSv1Driver::FindTreeRoot(uint64_t table) {
 }
 
 EntryDetails ReFSv1Driver::Describe(uint64_t, const Record& entry) {
-  EntryDetails details;
-  if (IsName(entry, kLinkName) && entry.value.size() >= sizeof(LinkRecord)) {
-    const auto& directory = At<LinkRecord>(entry.value);
-    details.is_directory = true;
-    details.directory = directory.file;
-    details.SetTimes(directory.times);
-    details.attributes = (directory.attributes & ~kDirectoryEntry) | kDirectoryAttribute;
-    details.reparse_tag = directory.reparse_tag;
-    details.SetInode(0, details.directory);
-  } else if (const FileRecordV1* file = GetFileRecord(entry)) {
-    details.SetTimes(file->times);
-    details.size = file->size;
-    details.size_on_disk = file->size_on_disk;
-    details.attributes = file->attributes;
-    details.reparse_tag = file->reparse_tag;
-    details.SetInode(file->directory, file->file);
+  if (const auto* file = GetFileRecord<FileRecordV1>(entry)) {
+    EntryDetails details(*file);
+    details.inode = PackInode(file->directory, file->file);
+    return details;
   }
+  const LinkRecord* link = GetLink(entry);
+  if (!link) return {};
+  EntryDetails details(*link);
+  details.size = details.size_on_disk = 0;
+  details.attributes = (details.attributes & ~kDirectoryEntry) | kDirectoryAttribute;
+  details.is_directory = true;
+  details.directory = link->file;
+  details.inode = PackInode(0, details.directory);
   return details;
 }
 

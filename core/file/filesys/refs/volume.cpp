@@ -14,12 +14,6 @@ constexpr uint32_t kLeastSize = 0x20000000;  // 512 MiB
 constexpr uint32_t kSizeStep = 0x4000000;
 constexpr uint32_t kLargestUnit = 16384;
 
-// In milliseconds since 1970.
-int64_t ToTime(uint64_t time) {
-  constexpr uint64_t k1970 = 116444736000000000;
-  return int64_t(time - k1970) / 10000;
-}
-
 uint16_t BootChecksum(Bytes sector) {
   uint16_t sum = 0;
   for (size_t i = offsetof(BootSector, name); i < sector.size(); ++i) {
@@ -39,21 +33,6 @@ bool IsSound(const FileSystemBufferHolder::BufferRef& run, uint64_t cluster) {
 }
 
 }  // namespace
-
-void EntryDetails::SetTimes(const Times& times) {
-  created = ToTime(times.created);
-  modified = ToTime(times.modified);
-  changed = ToTime(times.changed);
-  accessed = ToTime(times.accessed);
-}
-
-// The directory stands in the low bits, and its width in the top six.
-void EntryDetails::SetInode(uint64_t file, uint64_t directory) {
-  uint32_t width = 0;
-  while (width < 60 && directory >> width) width += 4;
-  const bool fits = directory >> width == 0 && file >> (60 - width) == 0;
-  inode = fits ? uint64_t(width) << 58 | file << width | directory : 0;
-}
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> ReFSVolume::OpenDirById(uint64_t id) {
   return std::make_unique<ReFSDirectory>(*this, id);

@@ -4,30 +4,11 @@
 
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/refs/checksum.h"
+#include "core/file/filesys/refs/entry.h"
 #include "core/file/filesys/refs/keys.h"
 #include "core/file/filesys/refs/tree.h"
 
 namespace refs {
-
-// What an entry of a directory tells, in one form for both generations.
-struct EntryDetails {
-  bool is_directory = false;
-  uint64_t directory = 0;  // its table
-  int64_t created = 0;
-  int64_t modified = 0;
-  int64_t changed = 0;
-  int64_t accessed = 0;
-  uint64_t size = 0;
-  uint64_t size_on_disk = 0;
-  uint32_t attributes = 0;
-  uint32_t reparse_tag = 0;
-  uint32_t name_count = 1;
-  uint64_t inode = 0;
-
-  void SetTimes(const Times& times);
-  // A file and its directory, or 0 and a directory, in one number. 0 when they don't fit.
-  void SetInode(uint64_t file, uint64_t directory);
-};
 
 // What the drivers of both generations share. They read, and change nothing.
 class ReFSVolume : public FileSystemDriverWindows {
