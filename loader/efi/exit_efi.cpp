@@ -59,9 +59,9 @@ class RuntimeServicesBan {
   RuntimeServicesBan() {
     const auto at = kMemorySource.At();
     void* memory = nullptr;
-    CheckObject(Platform::boot_services->AllocatePool(efi::kAcpiReclaimMemory,
-                                                      sizeof(efi::RuntimeProperties), &memory),
-                memory, at, Common::kNotEnoughMemory);
+    const efi::Status status = Platform::boot_services->AllocatePool(
+        efi::kAcpiReclaimMemory, sizeof(efi::RuntimeProperties), &memory);
+    CheckObject(status, memory, at, Common::kNotEnoughMemory);
     table_.reset(new (memory) efi::RuntimeProperties{1, sizeof(efi::RuntimeProperties), 0});
     CheckStatus(Install(table_.get()), at, Common::kNotEnoughMemory);
   }

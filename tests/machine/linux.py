@@ -24,7 +24,8 @@ mount -t proc proc /proc
 mount -t sysfs sysfs /sys
 mount -t devtmpfs devtmpfs /dev
 if grep -qw shell /proc/cmdline; then
-  exec setsid cttyhack sh
+  setsid cttyhack sh
+  poweroff -f
 fi
 echo "command line: $(cat /proc/cmdline)"
 for file in /marker*; do
@@ -51,7 +52,8 @@ def kernel_with_modules(architecture, *modules):
             return run("tar", "-c", ".", cwd=folder)
 
     package = KERNELS[architecture]
-    path = _packaged_file(package, architecture, select, f"{package}-{len(modules)}-modules")
+    names = "-".join(pathlib.Path(module).name for module in modules)
+    path = _packaged_file(package, architecture, select, f"{package}-with-{names}")
     files = {}
     with tarfile.open(path) as archive:
         for member in filter(tarfile.TarInfo.isfile, archive):

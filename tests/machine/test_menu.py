@@ -3,7 +3,7 @@
 import os
 import time
 
-from disks import fat_volume, read_fat_file, run
+from disks import MIB, fat_volume, read_fat_file, run
 from linux import kernel
 from machine import LOADER, MachineTest
 
@@ -29,14 +29,14 @@ SECOND = """<a><Menu>
 
 class LoaderTest(MachineTest):
 
-    def boot(self, configuration, files=None, **options):
+    def boot(self, configuration, files=None, size=64 * MIB, **options):
         """Starts a machine whose disk holds the loader, its configuration and other files."""
         self.disk = fat_volume(
             self.folder / "disk", {
                 "EFI/BOOT/BOOTIA32.EFI": LOADER,
                 "EFI/BOOT/BOOTIA32.xml": configuration,
                 **(files or {})
-            })
+            }, size, ("-F", "16" if size < 64 * MIB else "32"))
         return self.start(self.disk, **options)
 
     def check_disk(self, machine):
@@ -155,6 +155,20 @@ class Rename(LoaderTest):
             self.assertTrue(read_fat_file(self.disk, name) == content, name)
         for name in ("empty", "buffer", "large"):
             self.assertNotIn(f"::/{name}", self.file_names(""))
+
+
+    def test_a_file_without_room_leaves_the_old_one(self):
+        target = os.urandom(1 << 20)
+        files = {"large": bytes(12 << 20), "old": target}
+        job = r'<Rename FileNameSource="\large" FileNameTarget="\old"/>'
+        machine = self.boot(f"<a><Chainload/><Jobs>{job}</Jobs></a>", files, size=20 << 20)
+        machine.wait_for("The disk is full.")
+        self.check_disk(machine)
+        self.assertTrue(read_fat_file(self.disk, "old") == target)
+
+    def test_a_missing_file_is_named(self):
+        machine = self.boot(r"""<a><Chainload Executable="\EFI\missing.efi"/></a>""")
+        machine.wait_for(r"\EFI\missing.efi")
 
 
 class Network(MachineTest):

@@ -111,14 +111,14 @@ TEST_F(ExitEfi, LeavesNoFreeMemoryAbove4GiBInTheFirmwaresMap) {
   EXPECT_EQ(Map()[1].Type, efi::kLoaderData);
 }
 
-// What the table says that tells which runtime services there are.
-std::string runtime_properties;
+// The table that tells which runtime services there are.
+void* runtime_properties;
 
 // A 64-bit kernel would die in them when it passes addresses above 4 GiB.
 TEST_F(ExitEfi, BansRuntimeServicesWhereA64BitKernelHasMemoryAbove4GiB) {
   firmware.boot.InstallConfigurationTable = [](const efi::Guid* guid, void* table) {
     EXPECT_EQ(*guid, efi::kRuntimePropertiesGuid);
-    runtime_properties = table ? std::string(static_cast<char*>(table), 8) : "";
+    runtime_properties = table;
     return efi::kSuccess;
   };
   firmware.memory.map = {{efi::kConventionalMemory, 0x1'0000'0000, 0, 1, efi::kMemoryWb}};
@@ -128,10 +128,13 @@ TEST_F(ExitEfi, BansRuntimeServicesWhereA64BitKernelHasMemoryAbove4GiB) {
     Simulated::Calls<&efi::BootServices::ExitBootServices> exits(firmware.boot);
     for (int i = 1; i <= 3; i++) exits.Fail(i, efi::kInvalidParameter);
     EXPECT_EQ(ErrorOf([&] { Exit(); }).Code(), 0x1480001u);
-    EXPECT_EQ(runtime_properties, "") << "another system may start now";
+    EXPECT_FALSE(runtime_properties) << "another system may start now";
   }
   Exit();
-  EXPECT_EQ(runtime_properties, std::string("\1\0\x8\0\0\0\0\0", 8));
+  ASSERT_TRUE(runtime_properties);
+  EXPECT_EQ(std::string(static_cast<char*>(runtime_properties), 8),
+            std::string("\1\0\x8\0\0\0\0\0", 8));
+  firmware.boot.FreePool(runtime_properties);  // the kernel keeps it
 }
 
 TEST_F(ExitEfi, LeavesA64BitKernelTheRuntimeServicesOfASmallMachine) {
