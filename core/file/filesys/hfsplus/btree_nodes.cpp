@@ -169,11 +169,10 @@ bool BTree::Grow(uint32_t blocks, uint32_t unit) {
 
 // For the nodes from `first` on, of which it takes one itself.
 void BTree::AddMapNode(uint32_t first) {
-  constexpr uint32_t kUnused =
-      6;  // what is left of the node, in its descriptor's and offsets' size
   auto node = std::make_unique<NodeBlock>(first, header_node_->Size());
   node->InitializeAs(kMapNode, 0);
-  std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - kUnused);
+  // Behind the map lie its own offset and that of the free space, and two bytes of that.
+  std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - 3 * sizeof(big_uint16_t));
   bits[0] = 0x80;
   node->InsertRecord(0, bits);
   NodeBlock& last = *map_nodes_.back();

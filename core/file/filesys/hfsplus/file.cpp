@@ -65,20 +65,16 @@ std::unique_ptr<uint8_t[]> HFSPlusFileObject::GetAllocationMap(uint64_t offset, 
   if (compressed_ || length == 0 || offset >= size) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  const uint64_t end = offset + std::min(length, size - offset);
-  const uint64_t block_size = driver_.BytesPerBlock();
-
   struct Piece {
     uint64_t offset;
     uint64_t length;
   };
   std::vector<Piece> pieces;
-  while (offset < end) {
-    const BlockArea area = extents_.ExtractExtentPartByBlockIndex(offset / block_size);
-    const uint64_t piece = std::min(end - offset, area.count * block_size - offset % block_size);
-    pieces.push_back({offset, piece});
-    offset += piece;
-  }
+  extents_.ForEachPiece(driver_.BytesPerBlock(), offset, std::min(length, size - offset),
+                        [&](uint64_t, uint64_t piece) {
+                          pieces.push_back({offset, piece});
+                          offset += piece;
+                        });
 
   const uint32_t count = uint32_t(pieces.size());
   auto map = std::make_unique<uint8_t[]>(sizeof(uint64_t) + count * sizeof(Piece));

@@ -134,7 +134,7 @@ TEST(HFSPlusChanges, RefuseWhatCantBe) {
     EXPECT_EQ(Code(*root), Common::kOpenFailed.code);
 
     // Their blocks would go to other files.
-    for (const char16_t* name : {u".journal", u".journal_info_block"}) {
+    for (const char16_t* name : {u".Journal", u".journal_info_block"}) {
       root->Remove(name);
       EXPECT_EQ(Code(*root), Common::kDeleteFailed.code);
       root->Rename(name, u"other");
