@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/hfsplus/backup.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {
@@ -81,6 +82,11 @@ std::unique_ptr<uint8_t[]> HFSPlusFileObject::GetAllocationMap(uint64_t offset, 
   memcpy(map.get(), &count, sizeof(count));
   memcpy(map.get() + sizeof(uint64_t), pieces.data(), count * sizeof(Piece));
   return map;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusFileObject::Backup(uint32_t options) {
+  Flush();
+  return std::make_unique<HFSPlusBackupObject>(driver_, record_.id, options);
 }
 
 }  // namespace hfsplus
