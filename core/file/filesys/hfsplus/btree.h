@@ -67,6 +67,8 @@ class BTree : public SpecialFile {
   BTree(HFSPlusDriver& driver, uint32_t id);
 
   const HeaderRecord& Header() const;
+  // Makes sure that the tree can take so many nodes, as Reserve does.
+  void ReserveNodes(uint32_t nodes);
 
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
   virtual bool IsKeyValid(Bytes key) const = 0;

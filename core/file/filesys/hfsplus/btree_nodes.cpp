@@ -95,9 +95,12 @@ void BTree::FreeNode(NodeBlock& node) {
 // Each record can split a node on every level and need a new root.
 void BTree::Reserve(uint32_t records) {
   if (!header_node_) throw Common::Error(kHere.At(), Common::kNotSupported);
+  ReserveNodes((records + 1) * (Header().tree_depth + 1u));
+}
+
+void BTree::ReserveNodes(uint32_t nodes) {
   LoadBTreeMap();
-  const uint32_t needed = (records + 1) * (Header().tree_depth + 1u);
-  while (Header().free_nodes < needed) AllocateNewUnusedNodesBunch();
+  while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
 }
 
 void BTree::ReserveForRemoval(uint32_t records) {

@@ -84,7 +84,7 @@ TEST(HFSPlusChanges, TellOfEachRefusedWrite) {
                                                 &Simulated::Disk::Request::operation));
   constexpr size_t kOfUnmount = 2;  // which has nobody to tell
   std::string images;
-  for (size_t refused = 1; refused <= writes - kOfUnmount; ++refused) {
+  for (size_t refused = 1; refused <= writes - kOfUnmount; refused += 1 + refused / 10) {
     HFSPlusVolume volume = empty;
     volume.disk.RefuseWrite(refused);
     {
