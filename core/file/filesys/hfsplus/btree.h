@@ -34,6 +34,8 @@ struct RecordPosition {
 // file or the attributes file.
 class BTree : public SpecialFile {
  public:
+  uint32_t NodeSize() const { return header_node_ ? header_node_->Size() : 0; }
+
   // The first record whose key is the given one or comes behind it.
   RecordPosition FindPositionByKey(Bytes key);
   // The record with this key.
