@@ -62,7 +62,7 @@ class HFSPlus(MachineTest):
         path = self.folder / name
         run(sys.executable, SCRIPTS / "make_volume.py", path, 64, *options)
         steps = ["mkdir\tboot", "mkdir\tlinks", "mkdir\tmany", f"put\tlinks/1\t{__file__}",
-                 "link\tlinks/2\tlinks/1", "symlink\tlinks/symbolic\t../boot/kernel"]
+                 "link\tlinks/1\tlinks/2", "symlink\tlinks/symbolic\t../boot/kernel"]
         steps += [f"put\tboot/{file}\t{source}" for file, source in files.items()]
         steps += [f"put\tmany/file{i}\t/dev/null" for i in range(200)]
         volume("change", path, input="\n".join(steps).encode())

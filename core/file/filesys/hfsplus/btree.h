@@ -34,6 +34,8 @@ struct RecordPosition {
 // file or the attributes file.
 class BTree : public SpecialFile {
  public:
+  uint32_t NodeSize() const { return header_node_ ? header_node_->Size() : 0; }
+
   // The first record whose key is the given one or comes behind it.
   RecordPosition FindPositionByKey(Bytes key);
   // The record with this key.
@@ -67,6 +69,8 @@ class BTree : public SpecialFile {
   BTree(HFSPlusDriver& driver, uint32_t id);
 
   const HeaderRecord& Header() const;
+  // Makes sure that the tree can take so many nodes, as Reserve does.
+  void ReserveNodes(uint32_t nodes);
 
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
   virtual bool IsKeyValid(Bytes key) const = 0;

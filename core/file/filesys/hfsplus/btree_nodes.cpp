@@ -95,9 +95,12 @@ void BTree::FreeNode(NodeBlock& node) {
 // Each record can split a node on every level and need a new root.
 void BTree::Reserve(uint32_t records) {
   if (!header_node_) throw Common::Error(kHere.At(), Common::kNotSupported);
+  ReserveNodes((records + 1) * (Header().tree_depth + 1u));
+}
+
+void BTree::ReserveNodes(uint32_t nodes) {
   LoadBTreeMap();
-  const uint32_t needed = (records + 1) * (Header().tree_depth + 1u);
-  while (Header().free_nodes < needed) AllocateNewUnusedNodesBunch();
+  while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
 }
 
 void BTree::ReserveForRemoval(uint32_t records) {
@@ -169,11 +172,10 @@ bool BTree::Grow(uint32_t blocks, uint32_t unit) {
 
 // For the nodes from `first` on, of which it takes one itself.
 void BTree::AddMapNode(uint32_t first) {
-  constexpr uint32_t kUnused =
-      6;  // what is left of the node, in its descriptor's and offsets' size
   auto node = std::make_unique<NodeBlock>(first, header_node_->Size());
   node->InitializeAs(kMapNode, 0);
-  std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - kUnused);
+  // Behind the map lie its own offset and that of the free space, and two bytes of that.
+  std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - 3 * sizeof(big_uint16_t));
   bits[0] = 0x80;
   node->InsertRecord(0, bits);
   NodeBlock& last = *map_nodes_.back();

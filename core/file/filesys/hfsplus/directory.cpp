@@ -1,5 +1,6 @@
 #include "core/file/filesys/hfsplus/directory.h"
 
+#include "core/file/filesys/hfsplus/backup.h"
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/file.h"
 #include "core/file/filesys/hfsplus/iterator.h"
@@ -64,6 +65,12 @@ FilePtr HFSPlusDirectoryObject::Open(FileSystemDriver::IteratorObject* entry) {
 
 FilePtr HFSPlusDirectoryObject::Open(const file_identifier& id) {
   return Open(id.Name());
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusDirectoryObject::Backup(
+    FileSystemDriver::IteratorObject* entry, uint32_t options) {
+  const uint32_t id = entry ? uint32_t(entry->InodeId()) : folder_id_;
+  return std::make_unique<HFSPlusBackupObject>(driver_, id, options);
 }
 
 }  // namespace hfsplus

@@ -18,6 +18,9 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
 
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
+                                                         uint32_t options) override;
+
   FilePtr Create(const std::u16string& name) override;
   void Remove(const std::u16string& name) override;
   void RemoveDir(const std::u16string& name) override;

@@ -26,11 +26,14 @@ uint16_t WithType(const CatalogFileRecord& record, uint32_t mode) {
 }  // namespace
 
 // Where the name stands or will stand. Raises the failure for names that nobody may give or take:
-// the journal's files would lose their blocks to others.
+// the journal's files would lose their blocks to others. They may be meant in another spelling.
 CatalogPlace HFSPlusDirectoryObject::PlaceOf(const std::u16string& name,
                                              const Common::Failure& failure) {
   CatalogPlace place{folder_id_, ConvertFrom(name)};
-  if (name.empty() || name == u"." || name == u".." || IsHiddenRootItem(place.name, folder_id_)) {
+  const RecordPosition known = driver_.Catalog().FindByName(folder_id_, place.name);
+  const std::u16string stored =
+      known ? ToText(NameBehind(StartOf<CatalogKey>(known.Key()))) : place.name;
+  if (name.empty() || name == u"." || name == u".." || IsHiddenRootItem(stored, folder_id_)) {
     throw Common::Error(kHere.At(), failure);
   }
   return place;

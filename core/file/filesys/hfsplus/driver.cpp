@@ -10,6 +10,8 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver"};
 
+constexpr uint32_t kSmallestCatalogNode = 4096;
+
 }  // namespace
 
 HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
@@ -40,6 +42,8 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
   catalog_->CompleteExtents();
+  // Smaller ones, which the format doesn't allow, may have no room for a record after a split.
+  read_only_ |= catalog_->NodeSize() < kSmallestCatalogNode;
   attributes_ = std::make_unique<AttributesFile>(*this);
   attributes_->CompleteExtents();
 }

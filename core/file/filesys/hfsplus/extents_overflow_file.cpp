@@ -64,9 +64,18 @@ RecordPosition ExtentsOverflowFile::FindRecordPositionByFileID(uint32_t file_id,
   return found.file_id == file_id && found.fork_type == fork_type ? position : RecordPosition();
 }
 
+// A fork's records follow each other, so that a split makes room for half a node of them.
+void ExtentsOverflowFile::ReserveExtents(const ExtentsArray& extents) {
+  if (extents.RecordCount() <= 1) return;
+  constexpr uint32_t kRecordSize =
+      sizeof(ExtentsKey) + sizeof(HFSPlusExtentRecord) + sizeof(big_uint16_t);
+  const uint32_t in_half_node = std::max(1u, Header().node_size / kRecordSize / 2);
+  ReserveNodes(2 * (extents.RecordCount() / in_half_node + 1) + Header().tree_depth);
+}
+
 void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
                                       const ExtentsArray& extents, HFSPlusForkData& fork) {
-  if (extents.RecordCount() > 1) Reserve(extents.RecordCount());
+  ReserveExtents(extents);
   while (const RecordPosition position = FindRecordPositionByFileID(file_id, fork_type)) {
     const std::vector<uint8_t> key(position.Key().begin(), position.Key().end());
     DeleteRecord(key);

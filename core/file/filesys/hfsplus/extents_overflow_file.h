@@ -13,6 +13,8 @@ class ExtentsOverflowFile : public BTree {
   // says.
   ExtentsArray ExtentsForFile(uint32_t file_id, ForkType fork_type, const HFSPlusForkData& fork);
 
+  // Makes sure that SaveExtents has room for them. Raises kDiskFull when there is none.
+  void ReserveExtents(const ExtentsArray& extents);
   // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
   // its place, and the others here. Raises kDiskFull before any change.
   void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,

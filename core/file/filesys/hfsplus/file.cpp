@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/hfsplus/backup.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {
@@ -65,26 +66,27 @@ std::unique_ptr<uint8_t[]> HFSPlusFileObject::GetAllocationMap(uint64_t offset, 
   if (compressed_ || length == 0 || offset >= size) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  const uint64_t end = offset + std::min(length, size - offset);
-  const uint64_t block_size = driver_.BytesPerBlock();
-
   struct Piece {
     uint64_t offset;
     uint64_t length;
   };
   std::vector<Piece> pieces;
-  while (offset < end) {
-    const BlockArea area = extents_.ExtractExtentPartByBlockIndex(offset / block_size);
-    const uint64_t piece = std::min(end - offset, area.count * block_size - offset % block_size);
-    pieces.push_back({offset, piece});
-    offset += piece;
-  }
+  extents_.ForEachPiece(driver_.BytesPerBlock(), offset, std::min(length, size - offset),
+                        [&](uint64_t, uint64_t piece) {
+                          pieces.push_back({offset, piece});
+                          offset += piece;
+                        });
 
   const uint32_t count = uint32_t(pieces.size());
   auto map = std::make_unique<uint8_t[]>(sizeof(uint64_t) + count * sizeof(Piece));
   memcpy(map.get(), &count, sizeof(count));
   memcpy(map.get() + sizeof(uint64_t), pieces.data(), count * sizeof(Piece));
   return map;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusFileObject::Backup(uint32_t options) {
+  Flush();
+  return std::make_unique<HFSPlusBackupObject>(driver_, record_.id, options);
 }
 
 }  // namespace hfsplus

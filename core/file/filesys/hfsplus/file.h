@@ -15,6 +15,7 @@ class HFSPlusFileObject : public FileSystemDriver::FileObject {
   void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override;
   void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
   std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length) override;
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(uint32_t options) override;
   void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
   void Truncate(uint64_t size) override;
   void SetTime(int64_t modification, int64_t creation, int64_t access) override;

@@ -35,9 +35,16 @@ bool HFSPlusFileObject::Extend(uint64_t size) {
   const uint64_t missing = wanted - known;
   const auto count = uint32_t(std::min<uint64_t>(missing, allocation.FreeBlocks()));
   if (count == 0) return false;
-  changed_ = extents_changed_ = true;
   const uint32_t behind = extents_.Count() ? extents_[extents_.Count() - 1].End() : 0;
   extents_.Add(allocation.Allocate(count, behind));
+  try {
+    driver_.ExtentsOverflow().ReserveExtents(extents_);
+  } catch (const Common::Error& error) {
+    allocation.Free(extents_.Shrink(known));
+    if (error.Code() == Common::kDiskFull.code) return false;
+    throw;
+  }
+  changed_ = extents_changed_ = true;
   return extents_.TotalBlocks() >= wanted;
 }
 

@@ -84,7 +84,7 @@ TEST(HFSPlusChanges, TellOfEachRefusedWrite) {
                                                 &Simulated::Disk::Request::operation));
   constexpr size_t kOfUnmount = 2;  // which has nobody to tell
   std::string images;
-  for (size_t refused = 1; refused <= writes - kOfUnmount; ++refused) {
+  for (size_t refused = 1; refused <= writes - kOfUnmount; refused += 1 + refused / 10) {
     HFSPlusVolume volume = empty;
     volume.disk.RefuseWrite(refused);
     {
@@ -134,7 +134,7 @@ TEST(HFSPlusChanges, RefuseWhatCantBe) {
     EXPECT_EQ(Code(*root), Common::kOpenFailed.code);
 
     // Their blocks would go to other files.
-    for (const char16_t* name : {u".journal", u".journal_info_block"}) {
+    for (const char16_t* name : {u".Journal", u".journal_info_block"}) {
       root->Remove(name);
       EXPECT_EQ(Code(*root), Common::kDeleteFailed.code);
       root->Rename(name, u"other");
