@@ -134,7 +134,7 @@ TEST_F(ExitEfi, BansRuntimeServicesWhereA64BitKernelHasMemoryAbove4GiB) {
   ASSERT_TRUE(runtime_properties);
   EXPECT_EQ(std::string(static_cast<char*>(runtime_properties), 8),
             std::string("\1\0\x8\0\0\0\0\0", 8));
-  firmware.boot.FreePool(runtime_properties);  // the kernel keeps it
+  firmware.memory.FreePool(runtime_properties);  // the kernel keeps it
 }
 
 TEST_F(ExitEfi, LeavesA64BitKernelTheRuntimeServicesOfASmallMachine) {
