@@ -2,6 +2,7 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/ntfs/driver.h"
 
 namespace {
 
@@ -64,13 +65,13 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
+FileSystemDriverRef CreateNTFSDriver(const VolumeSource& source) {
+  return TryDriver<ntfs::NTFSDriver>(source, source.first_block, source.filter, source.filter_size);
+}
+
 // These have no driver yet.
 
 FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
-  return nullptr;
-}
-
-FileSystemDriverRef CreateNTFSDriver(const VolumeSource&) {
   return nullptr;
 }
 

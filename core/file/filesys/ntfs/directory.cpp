@@ -1,0 +1,110 @@
+#include "core/file/filesys/ntfs/directory.h"
+
+#include "core/file/filesys/ntfs/file.h"
+#include "core/file/filesys/ntfs/iterator.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory"};
+
+bool IsDirectory(const IndexEntry& entry) {
+  return NameOf(KeyOf(entry)).attributes & kDirectoryAttribute;
+}
+
+FileRecordRef OpenDirectoryRecord(NTFSDriver& driver, uint64_t id) {
+  if (id == 0) return driver.OpenSystemRecord(kRootRecord);
+  if ((id & kRecordNumber) < kFirstUserRecord) {
+    throw Common::Error(kHere.At(), Common::kFileNotFound);
+  }
+  return driver.OpenFileRecord(id);
+}
+
+}  // namespace
+
+NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id)
+    : DirectoryObject(driver, id),
+      NTFSFileObject(OpenDirectoryRecord(driver, id)),
+      driver_(driver),
+      collation_(driver.Upcase()) {}
+
+ITreeT& NTFSDirectory::Tree() {
+  if (!tree_) tree_.emplace(Record(), u"$I30", collation_);
+  return *tree_;
+}
+
+ITreeT::Position NTFSDirectory::FindFile(const std::u16string& name) {
+  if (name.size() <= kMaxNameLength) {
+    ITreeT::Position position = Tree().FindNode(MakeName({}, name));
+    if (position && !driver_.IsExcluded(Tree().Entry(position).file_reference)) return position;
+  }
+  throw Common::Error(kHere.At(), Common::kFileNotFound);
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::GetIterator() {
+  for (ITreeT::Position position = Tree().Begin(); position; Tree().Next(position)) {
+    if (!NTFSIterator::IsHiddenEntry(driver_, Tree().Entry(position))) {
+      return std::make_unique<NTFSIterator>(*this, std::move(position));
+    }
+  }
+  return nullptr;
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::GetIterator(
+    const std::u16string& name) {
+  ITreeT::Position position = FindFile(name);
+  if (NTFSIterator::IsHiddenEntry(driver_, Tree().Entry(position))) {
+    throw Common::Error(kHere.At(), Common::kFileNotFound);
+  }
+  return std::make_unique<NTFSIterator>(*this, std::move(position));
+}
+
+std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::GetIterator(
+    const file_identifier& id) {
+  return GetIterator(id.Name());
+}
+
+uint64_t NTFSDirectory::FindSubdir(const std::u16string& name) {
+  const ITreeT::Position position = FindFile(name);
+  const IndexEntry& entry = Tree().Entry(position);
+  if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return entry.file_reference;
+}
+
+FilePtr NTFSDirectory::Open(const std::u16string& name) {
+  const ITreeT::Position position = FindFile(name);
+  return OpenAsFile(Tree().Entry(position));
+}
+
+FilePtr NTFSDirectory::Open(FileSystemDriver::IteratorObject* entry) {
+  return OpenAsFile(static_cast<NTFSIterator*>(entry)->Entry());
+}
+
+FilePtr NTFSDirectory::Open(const file_identifier& id) {
+  return Open(id.Name());
+}
+
+FilePtr NTFSDirectory::OpenAsFile(const IndexEntry& entry) {
+  const uint64_t number = entry.file_reference & kRecordNumber;
+  const auto opened = driver_.OpenedObjects().find(number);
+  if (opened != driver_.OpenedObjects().end()) return opened->second;
+
+  const uint64_t parent = NameOf(KeyOf(entry)).parent & kRecordNumber;
+  const bool belongs_to_system =
+      number < kFirstUserRecord || (parent < kFirstUserRecord && parent != kRootRecord);
+  if (IsDirectory(entry) || driver_.IsExcluded(entry.file_reference) ||
+      (belongs_to_system && driver_.ProtectsSystemFiles())) {
+    throw Common::Error(kHere.At(), Common::kFileNotFound);
+  }
+  return new NTFSFile(driver_.OpenFileRecord(entry.file_reference));
+}
+
+uint32_t NTFSDirectory::GetReparsePoint(const char16_t* name, void* buffer, uint32_t size) {
+  const ITreeT::Position position = FindFile(name);
+  const FileRecordRef record = driver_.OpenFileRecord(Tree().Entry(position).file_reference);
+  const AttributeRef data = record->GetAttribute(kReparsePoint);
+  if (!data || data->Size() > size) throw Common::Error(kHere.At(), Common::kReadFailed);
+  return data->Read(0, size, buffer);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,132 @@
+#include "core/file/filesys/ntfs/driver.h"
+
+#include <algorithm>
+#include <bit>
+#include <boost/smart_ptr/make_shared.hpp>
+#include <cstring>
+
+#include "core/file/filesys/ntfs/directory.h"
+#include "core/file/filesys/ntfs/secure_storage.h"
+#include "core/file/filesys/ntfs/update_sequence.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver"};
+
+constexpr uint32_t kVersion3 = 0x300;
+
+// "SYPR": whether files of the system count as not existing.
+struct ProtectionRequest : ioctl_request {
+  uint8_t set;
+  uint8_t value;
+};
+
+}  // namespace
+
+NTFSDriver::~NTFSDriver() {
+  ClearDirectoryCache();
+}
+
+// Nothing writes yet.
+void NTFSDriver::PrepareToWrite() {
+  throw Common::Error(kHere.At(), Common::kReadOnly);
+}
+
+std::unique_ptr<FileSystemDriver::DirectoryObject> NTFSDriver::OpenDirById(uint64_t id) {
+  return std::make_unique<NTFSDirectory>(*this, id);
+}
+
+uint64_t NTFSDriver::GetRootId() {
+  return OpenSystemRecord(kRootRecord)->GetFileReference();
+}
+
+void NTFSDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
+  if (!free_clusters_) free_clusters_ = CountFreeClusters();
+  *total = cluster_count_ * cluster_size_;
+  *free = *available = *free_clusters_ * cluster_size_;
+}
+
+uint64_t NTFSDriver::CountFreeClusters() {
+  constexpr uint32_t kPiece = 1 << 20;
+  const AttributeRef bitmap = OpenSystemRecord(kBitmapRecord)->NeedAttribute(kData);
+  const BufferPtr piece = NewBuffer(kPiece, BlockSize());
+  uint64_t used = 0;
+  for (uint64_t cluster = 0; cluster < cluster_count_; cluster += 8 * kPiece) {
+    const auto bits = uint32_t(std::min<uint64_t>(cluster_count_ - cluster, 8 * kPiece));
+    const uint32_t bytes = bits / 8 + (bits % 8 != 0);
+    uint32_t done = 0;
+    bitmap->ReadData(piece->data, cluster / 8, bytes, &done);
+    Require(done == bytes, kHere.At());
+    // Those behind the last cluster are set.
+    if (bits % 8) piece->data[bytes - 1] &= (1 << bits % 8) - 1;
+    for (uint32_t i = 0; i < bytes; ++i) used += std::popcount(piece->data[i]);
+  }
+  return cluster_count_ - used;
+}
+
+void NTFSDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
+  uint32_t read = 0;
+  if (const auto label = OpenSystemRecord(kVolumeRecord)->GetAttribute(kVolumeName)) {
+    read = label->Read(0, 2 * (units - 1), buffer);
+  }
+  buffer[read / 2] = 0;
+}
+
+int NTFSDriver::CompareNames(const file_identifier& a, const file_identifier& b) {
+  return upcase_->Compare(a.Name(), b.Name(), false);
+}
+
+void NTFSDriver::NormalizeName(std::u16string& name) {
+  for (char16_t& letter : name) letter = upcase_->Upcase(letter);
+}
+
+void NTFSDriver::IOCTL(ioctl_request* request) {
+  if (request->code != RequestCode("SYPR")) return FileSystemDriverWindows::IOCTL(request);
+  auto& protection = static_cast<ProtectionRequest&>(*request);
+  if (protection.set) {
+    protects_system_files_ = protection.value;
+  } else {
+    protection.value = protects_system_files_;
+  }
+}
+
+RecordBytes NTFSDriver::ReadFileRecord(uint64_t number) {
+  RecordBytes record(record_size_);
+  Require(number < mft_->Size() / record_size_, kHere.At());
+  mft_->Read(number * record_size_, record_size_, record.data());
+  UnpatchRecord(record, sizeof(RecordHeader));
+  return record;
+}
+
+FileRecordRef NTFSDriver::GetRecord(uint64_t number) {
+  const auto known = records_.find(number);
+  if (known != records_.end()) return known->second->shared_from_this();
+  RecordBytes bytes = ReadFileRecord(number);
+  CheckRecord(bytes, 0);
+  const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(bytes));
+  records_[number] = record.get();
+  return record;
+}
+
+FileRecordRef NTFSDriver::OpenFileRecord(uint64_t reference) {
+  FileRecordRef record = GetRecord(reference & kRecordNumber);
+  Require(record->GetFileReference() == reference, kHere.At());
+  return record;
+}
+
+SecureStorage& NTFSDriver::GetSecureStorage() {
+  if (!secure_storage_) {
+    Require(version_ >= kVersion3, kHere.At());
+    secure_storage_ = std::make_unique<SecureStorage>(OpenSystemRecord(kSecureRecord));
+  }
+  return *secure_storage_;
+}
+
+bool NTFSDriver::IsExcluded(uint64_t reference) const {
+  if (filter_.bits == 0) return std::ranges::binary_search(filter_.hidden, reference);
+  const uint64_t number = reference & kRecordNumber;
+  return number >= filter_.bits || !(filter_.bitmap[number / 8] >> number % 8 & 1);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <optional>
+
+#include "core/file/filesys/framework/windows.h"
+#include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/upcase_table.h"
+
+namespace ntfs {
+
+class NTFSFile;
+class SecureStorage;
+
+// Reads NTFS volumes.
+class NTFSDriver : public FileSystemDriverWindows {
+ public:
+  // Reads the first block itself when it is null.
+  //
+  // The filter hides files. It's either a bitmap of the records to show, or, behind the bytes
+  // 00 6B 41 86, a list of file references to hide in ascending order. `filter_size` is in bits.
+  NTFSDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
+             uint32_t cache_key, const uint8_t* first_block, const uint8_t* filter,
+             uint32_t filter_size);
+  ~NTFSDriver() override;
+
+  // An id is the directory's file reference.
+  std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) override;
+  uint64_t GetRootId() override;
+  const char* FSType() override { return "NTFS"; }
+  void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) override;
+  void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
+  int CompareNames(const file_identifier& a, const file_identifier& b) override;
+  void NormalizeName(std::u16string& name) override;
+  void IOCTL(ioctl_request* request) override;
+  void PrepareToWrite() override;
+
+  // --- For the volume's files and directories
+
+  uint32_t ClusterSize() const { return cluster_size_; }
+  uint32_t SectorsPerCluster() const { return cluster_size_ / BlockSize(); }
+  BufferRef GetCluster(uint64_t cluster) {
+    return GetBuffer(cluster * SectorsPerCluster(), SectorsPerCluster());
+  }
+  const UpcaseTable& Upcase() const { return *upcase_; }
+
+  // Raises "The file is corrupted." when the record has been given to another file since.
+  FileRecordRef OpenFileRecord(uint64_t reference);
+  FileRecordRef OpenSystemRecord(SystemRecord number) { return GetRecord(number); }
+  void ForgetRecord(uint64_t number) { records_.erase(number); }
+  RecordBytes ReadFileRecord(uint64_t number);
+
+  // Opened with the first call. Raises "The file is corrupted." on volumes that have none.
+  SecureStorage& GetSecureStorage();
+
+  bool IsExcluded(uint64_t reference) const;
+  uint32_t Version() const { return version_; }  // 0x301 is 3.1
+  // Whether files of the system count as not existing, as they do unless somebody asks for them.
+  bool ProtectsSystemFiles() const { return protects_system_files_; }
+
+  // Each open file registers itself, so that nobody opens it twice.
+  std::map<uint64_t, NTFSFile*>& OpenedObjects() { return opened_objects_; }
+
+ private:
+  struct Filter {
+    Filter(const uint8_t* data, uint32_t bits);
+
+    Bytes bitmap;
+    uint32_t bits = 0;
+    std::vector<uint64_t> hidden;
+  };
+
+  void ReadBootSector(const BootSector& boot);
+  void OpenMft();
+  void ReadUpcaseTable();
+  FileRecordRef GetRecord(uint64_t number);
+  uint64_t CountFreeClusters();
+
+  const Filter filter_;
+  uint64_t cluster_count_;
+  uint32_t cluster_size_;
+  uint32_t record_size_;
+  uint32_t index_block_size_;
+  uint64_t mft_cluster_;
+  std::map<uint64_t, BaseFileRecord*> records_;  // those that somebody holds
+  AttributeRef mft_;                             // the table's data
+  std::optional<UpcaseTable> upcase_;
+  uint32_t version_;
+  std::unique_ptr<SecureStorage> secure_storage_;
+  std::map<uint64_t, NTFSFile*> opened_objects_;
+  std::optional<uint64_t> free_clusters_;  // once somebody asked
+  bool protects_system_files_ = true;
+};
+
+}  // namespace ntfs

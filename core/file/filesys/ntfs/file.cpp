@@ -1,0 +1,73 @@
+#include "core/file/filesys/ntfs/file.h"
+
+#include <cstring>
+
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/reparse_format.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file"};
+
+}  // namespace
+
+NTFSFile::NTFSFile(FileRecordRef record) : NTFSFileObject(std::move(record)) {
+  Record().Driver().OpenedObjects()[Record().Number()] = this;
+}
+
+NTFSFile::~NTFSFile() {
+  Record().Driver().OpenedObjects().erase(Record().Number());
+}
+
+// A file that stands for something else has no data that anybody could read, except for those of
+// the overlay filter.
+Attribute& NTFSFile::Data() {
+  if (!data_) {
+    if (Record().GetAttribute(kReparsePoint)) {
+      wof_data_ = Record().GetAttribute(kData, u"WofCompressedData");
+      if (!wof_data_) throw Common::Error(kHere.At(), Common::kUnsupportedFileType);
+    }
+    data_ = Record().NeedAttribute(kData);
+  }
+  return *data_;
+}
+
+void NTFSFile::GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) {
+  Attribute& data = Data();
+  if (wof_data_) throw Common::Error(kHere.At(), Common::kNotSupported);
+  data.GetPhysLocation(offset, first_block, block_count);
+}
+
+void NTFSFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
+  Attribute& data = Data();
+  if (!wof_data_) return data.ReadData(buffer, offset, count, done);
+  if (!resource_reader_) {
+    const std::vector<uint8_t> reparse_data =
+        Record().NeedAttribute(kReparsePoint)->ReadAll(kMaxReparseSize);
+    const auto read_stored = [this](void* to, uint64_t from, uint32_t wanted) {
+      uint32_t read = 0;
+      wof_data_->ReadData(to, from, wanted, &read);
+      Require(read == wanted, kHere.At());
+    };
+    resource_reader_ =
+        GetWofResourceReader(reparse_data, data.Size(), wof_data_->Size(), read_stored);
+  }
+  resource_reader_->Read(buffer, offset, count, done);
+}
+
+std::unique_ptr<uint8_t[]> NTFSFile::GetAllocationMap(uint64_t offset, uint64_t length) {
+  const std::map<uint64_t, uint64_t> ranges = Data().GetAllocationMap(offset, length);
+  const auto count = uint32_t(ranges.size());
+  auto map = std::make_unique<uint8_t[]>(8 + 16 * ranges.size());
+  memcpy(map.get(), &count, sizeof(count));
+  uint8_t* to = map.get() + 8;
+  for (const auto& [start, size] : ranges) {
+    memcpy(to, &start, 8);
+    memcpy(to + 8, &size, 8);
+    to += 16;
+  }
+  return map;
+}
+
+}  // namespace ntfs

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace ntfs {
+
+// Where a junction or symbolic link leads: a path from the link's own place, from a drive
+// ("C:\dir"), or of another volume ("\\?\Volume{...}\dir"). Empty for reparse points that Windows
+// itself doesn't follow. Raises 0x40007 for other kinds and for places that no path leads to.
+std::u16string GetLinkTarget(std::span<const uint8_t> reparse_data);
+
+}  // namespace ntfs

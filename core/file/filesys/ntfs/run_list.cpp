@@ -1,0 +1,60 @@
+#include "core/file/filesys/ntfs/run_list.h"
+
+#include <algorithm>
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/run_list"};
+
+// A signed little-endian number.
+int64_t DecodeNumber(Bytes field) {
+  uint64_t number = field.back() & 0x80 ? ~uint64_t(0) : 0;
+  for (size_t i = field.size(); i-- > 0;) number = number << 8 | field[i];
+  return int64_t(number);
+}
+
+}  // namespace
+
+const Run& RunList::Find(uint64_t vcn) const {
+  const auto behind = std::ranges::upper_bound(runs_, vcn, {}, &Run::vcn);
+  return *std::prev(behind);
+}
+
+void RunList::Append(uint64_t lcn, uint64_t length) {
+  if (!runs_.empty()) {
+    Run& last = runs_.back();
+    if (last.IsHole() ? lcn == Run::kHole : last.lcn + last.length == lcn) {
+      last.length += length;
+      return;
+    }
+  }
+  runs_.push_back({lcn, End(), length});
+}
+
+// A pair is a byte with the sizes of two numbers, the run's length and its distance from the run
+// before. Holes have no distance.
+void RunList::Decode(Bytes pairs, uint64_t end) {
+  constexpr uint32_t kMostBytes = 8;
+  Require(end >= End(), kHere.At());
+  int64_t lcn = 0;
+  while (true) {
+    Require(!pairs.empty(), kHere.At());
+    if (pairs[0] == 0) break;
+    const uint32_t length_size = pairs[0] & 15;
+    const uint32_t lcn_size = pairs[0] >> 4;
+    Require(length_size && length_size <= kMostBytes && lcn_size <= kMostBytes, kHere.At());
+    Require(length_size + lcn_size < pairs.size(), kHere.At());
+    const int64_t length = DecodeNumber(pairs.subspan(1, length_size));
+    Require(length >= 0 && uint64_t(length) <= end - End(), kHere.At());
+    if (lcn_size) {
+      const int64_t distance = DecodeNumber(pairs.subspan(1 + length_size, lcn_size));
+      Require(!__builtin_add_overflow(lcn, distance, &lcn) && lcn >= 0, kHere.At());
+    }
+    if (length) Append(lcn_size ? uint64_t(lcn) : Run::kHole, uint64_t(length));
+    pairs = pairs.subspan(1 + length_size + lcn_size);
+  }
+  Require(End() == end, kHere.At());
+}
+
+}  // namespace ntfs

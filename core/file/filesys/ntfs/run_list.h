@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/file/filesys/ntfs/checks.h"
+
+namespace ntfs {
+
+// Clusters of a value that lie in one piece on the volume, or are a hole.
+struct Run {
+  static constexpr uint64_t kHole = ~uint64_t(0);
+
+  uint64_t lcn;  // where they begin on the volume
+  uint64_t vcn;  // and in the value
+  uint64_t length;
+
+  bool IsHole() const { return lcn == kHole; }
+  uint64_t End() const { return vcn + length; }
+};
+
+// Where the clusters of a value lie, from its first one on without gaps.
+class RunList {
+ public:
+  const std::vector<Run>& Runs() const { return runs_; }
+  uint64_t End() const { return runs_.empty() ? 0 : runs_.back().End(); }
+  const Run& Find(uint64_t vcn) const;  // must be below the end
+
+  // Adds what mapping pairs tell. They must end at the VCN given, else "The file is corrupted.".
+  void Decode(Bytes pairs, uint64_t end);
+  // Joined with the last run if it continues that.
+  void Append(uint64_t lcn, uint64_t length);
+
+ private:
+  std::vector<Run> runs_;
+};
+
+}  // namespace ntfs

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "core/file/filesys/ntfs/index.h"
+
+namespace ntfs {
+
+inline constexpr uint32_t kMaxDescriptorSize = 0x40000;
+
+// The security descriptors of all files. Each is stored once, and files know it by its number.
+class SecureStorage {
+ public:
+  explicit SecureStorage(FileRecordRef record);
+
+  std::vector<uint8_t> ReadSecurityDescriptor(uint32_t id);
+
+ private:
+  const FileRecordRef record_;
+  const AttributeRef data_;
+  ITreeT by_id_;
+};
+
+}  // namespace ntfs
