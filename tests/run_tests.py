@@ -115,10 +115,7 @@ class Run:
         status, output = await run("cc", "-m32", source, "-o", program)
         if status:
             raise RuntimeError(output)
-        try:
-            return (await run(program))[0] == 0
-        except OSError:  # the format is unknown
-            return False
+        return (await run(program))[0] == 0
 
     async def _unit_tests(self, preset):
         program = ROOT / "build" / preset / "unit_tests"

@@ -27,16 +27,30 @@ constexpr Common::Failure kFileNotOpened{0x148001A, u"Failed to open the file."}
 constexpr Common::Failure kNotVerified{0x1480017, u"Failed to verify the file signatures."};
 
 constexpr uint32_t kHighestAddress = 0x80000000;
-constexpr uint32_t kArchiveAlignment = 4;
 
-// A kernel finds an archive that isn't packed only at a multiple of 4. Everything else follows its
-// predecessor directly: it may be the next piece of one archive.
-bool IsPlainArchive(ri_file& file) {
-  char magic[6] = {};
+// An archive begins at a multiple of 4, where kernels look for a plain one, and behind four zeros:
+// they end data packed by LZ4, for which kernels would take the next file else. Every other file
+// follows its predecessor directly: it may be the next piece of one archive.
+constexpr uint32_t kArchiveAlignment = 4;
+constexpr uint32_t kEndMark = 4;
+
+using namespace std::string_view_literals;
+
+// How archives begin that kernels unpack: plain ones, then those packed by gzip, bzip2, lzma, xz,
+// lzo, lz4 and zstd.
+constexpr std::string_view kArchiveStarts[] = {
+    "070701"sv,  "070702"sv,           "\x1F\x8B\x08"sv,     "BZh"sv, "\x5D\0\0"sv, "\xFD\x37zXZ"sv,
+    "\x89LZO"sv, "\x02\x21\x4C\x18"sv, "\x28\xB5\x2F\xFD"sv,
+};
+
+bool BeginsArchive(ri_file& file) {
+  char start[6];
   uint32_t got = 0;
-  file.Read(magic, sizeof(magic), &got);
+  file.Read(start, sizeof(start), &got);
   file.Rewind();
-  return memcmp(magic, "070701", 6) == 0 || memcmp(magic, "070702", 6) == 0;
+  return std::ranges::any_of(kArchiveStarts, [&](std::string_view archive) {
+    return std::string_view(start, got).starts_with(archive);
+  });
 }
 
 template <typename Number>
@@ -129,7 +143,7 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
     // Sizes beyond the limit are refused by the allocation, however much they exceed it.
     const uint64_t size = std::min<uint64_t>(file->GetSize(), kHighestAddress);
     if (file->HasError()) throw file->TakeError();
-    if (end % kArchiveAlignment && IsPlainArchive(*file)) end = RoundUp(end, kArchiveAlignment);
+    if (end != 0 && BeginsArchive(*file)) end = RoundUp(end, kArchiveAlignment) + kEndMark;
     places.push_back({uint32_t(end), uint32_t(size)});
     end += size;
   }

@@ -54,6 +54,12 @@ size_t strlen(const char* text) {
   return length;
 }
 
+size_t strnlen(const char* text, size_t size) {
+  size_t length = 0;
+  while (length < size && text[length]) length++;
+  return length;
+}
+
 int strncmp(const char* a, const char* b, size_t size) {
   for (; size > 0; size--, a++, b++) {
     if (*a != *b || !*a) return uint8_t(*a) - uint8_t(*b);

@@ -3,6 +3,7 @@
 import fcntl
 import pathlib
 import subprocess
+import tarfile
 import tempfile
 
 from disks import lay_out, run
@@ -11,6 +12,8 @@ from machine import BUILD
 # Options that let a kernel talk on the serial line. Its test of the timer fails now and then when the
 # emulator gets too little of a busy processor.
 CONSOLE = "console=ttyS0 no_timer_check"
+
+KERNELS = {"i386": "linux-image-686", "amd64": "linux-image-amd64"}
 
 # What the kernel starts. "shell" on its command line gives a shell; else it tells what it got and
 # switches the machine off.
@@ -34,13 +37,32 @@ poweroff -f
 
 def kernel(architecture):
     """The kernel file of Debian's newest kernel for "i386" or "amd64"."""
-    meta = {"i386": "linux-image-686", "amd64": "linux-image-amd64"}[architecture]
-    return _packaged_file(meta, architecture, "./boot/vmlinuz-*")
+    return _packaged_file(KERNELS[architecture], architecture, _member("./boot/vmlinuz-*"))
+
+
+def kernel_with_modules(architecture, *modules):
+    """The contents of the kernel file and of modules such as "fs/hfsplus/hfsplus", by their names,
+    "kernel" and "hfsplus.ko"."""
+    members = ["./boot/vmlinuz-*", *(f"./lib/modules/*/kernel/{module}.ko" for module in modules)]
+
+    def select(contents):
+        with tempfile.TemporaryDirectory(dir=BUILD) as folder:
+            run("tar", "-x", "--wildcards", *members, input=contents, cwd=folder)
+            return run("tar", "-c", ".", cwd=folder)
+
+    package = KERNELS[architecture]
+    path = _packaged_file(package, architecture, select, f"{package}-{len(modules)}-modules")
+    files = {}
+    with tarfile.open(path) as archive:
+        for member in filter(tarfile.TarInfo.isfile, archive):
+            name = pathlib.Path(member.name).name
+            files["kernel" if name.startswith("vmlinuz") else name] = archive.extractfile(member).read()
+    return files
 
 
 def busybox(architecture):
     """A program that is a shell and all common tools and needs no libraries."""
-    return _packaged_file("busybox-static", architecture, "./bin/busybox")
+    return _packaged_file("busybox-static", architecture, _member("./bin/busybox"))
 
 
 def archive(path, files):
@@ -63,20 +85,24 @@ def ram_disk(path, architecture, files=None):
     return archive(path, {"init": INIT, "bin/busybox": busybox(architecture), **(files or {})})
 
 
-def _packaged_file(package, architecture, member):
-    """A file out of a Debian package, fetched once and kept in the build folder."""
+def _member(name):
+    return lambda contents: run("tar", "-xO", "--wildcards", name, input=contents)
+
+
+def _packaged_file(package, architecture, select, name=""):
+    """What `select` takes from the files of a Debian package, fetched once and kept in the build
+    folder."""
     folder = BUILD / "debian" / architecture
     folder.mkdir(parents=True, exist_ok=True)
-    result = folder / package
+    result = folder / (name or package)
     with open(folder / "lock", "w") as lock:
         fcntl.flock(lock, fcntl.LOCK_EX)  # tests run side by side
         if not result.exists():
             with tempfile.TemporaryDirectory(dir=folder) as download:
                 _fetch(package, architecture, pathlib.Path(download))
                 [deb] = pathlib.Path(download).glob("*.deb")
-                contents = run("dpkg-deb", "--fsys-tarfile", deb)
                 part = pathlib.Path(download, "part")
-                part.write_bytes(run("tar", "-xO", "--wildcards", member, input=contents))
+                part.write_bytes(select(run("dpkg-deb", "--fsys-tarfile", deb)))
                 part.rename(result)
     return result
 

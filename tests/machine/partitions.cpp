@@ -1,5 +1,5 @@
 // Opens the partitions whose GUIDs end in 01 to 09 wherever the firmware has them, and prints what
-// is in them. Then it tries to change the last block of each.
+// is in them. Then it tries to put a file "new.bin" into each, and to change its last block.
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -50,6 +50,23 @@ void PrintFiles(Fdisk::SimpleDisk& disk) {
   }
 }
 
+// With the contents that the test expects.
+void WriteFile(Fdisk::SimpleDisk& disk) {
+  const std::unique_ptr<rio_dir> root =
+      FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+  if (!root) return;
+  std::string data;
+  for (int i = 0; i < 100'000; ++i) data += char(i % 251);
+  const std::unique_ptr<rio_file> file(root->Create(u"new.bin", false));
+  uint32_t error = root->TakeError().Code();
+  if (file) {
+    file->Write(data.data(), uint32_t(data.size()));
+    file->Flush();
+    error = file->TakeError().Code();
+  }
+  Platform::Print(u"new file with error %X\n", error);
+}
+
 void PrintPartition(uint8_t number) {
   std::unique_ptr<Fdisk::SimpleDisk> disk;
   const Common::Error error = OpenVolumeByGuid(
@@ -62,6 +79,7 @@ void PrintPartition(uint8_t number) {
   disk->IoOp(Fdisk::kRead, 0, data.get(), kSize / disk->GetBlockSize());
   Platform::Print(u"start %hs\n", Digest(data.get(), kSize).c_str());
   PrintFiles(*disk);
+  WriteFile(*disk);
 
   memset(data.get(), 0xA5, disk->GetBlockSize());
   const uint64_t last = disk->GetLastBlock();

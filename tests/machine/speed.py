@@ -6,7 +6,7 @@ import subprocess
 import tempfile
 import time
 
-from disks import MIB, ext_volume, fat_volume
+from disks import MIB, ext_volume, fat_volume, lay_out, run
 from linux import archive, kernel
 from machine import BUILD, LOADER, Machine
 
@@ -22,9 +22,9 @@ def compare(what, ours, others):
           flush=True)
 
 
-def time_of(*command):
+def time_of(*command, **options):
     start = time.monotonic()
-    subprocess.run(command, stdout=subprocess.DEVNULL, check=True)
+    subprocess.run(command, stdout=subprocess.DEVNULL, check=True, **options)
     return time.monotonic() - start
 
 
@@ -40,13 +40,34 @@ def time_to_kernel(folder, files, first_line):
         machine.stop()
 
 
+def refs_volume(path, files, **_):
+    """Makes a ReFS volume of a fitting size that holds these files."""
+    with tempfile.TemporaryDirectory(dir=path.parent) as folder:
+        lay_out(folder, files)
+        run(BUILD / "release/refs_volume", path, *pathlib.Path(folder).iterdir())
+    return path
+
+
 def main(folder):
     content = os.urandom(400 * MIB)
     print("Reading a file of 400 MiB, compared with reading its whole volume from end to end:")
-    for name, make in [("FAT", fat_volume), ("ext4", ext_volume)]:
+    for name, make in [("FAT", fat_volume), ("ext4", ext_volume), ("ReFS", refs_volume)]:
         volume = make(folder / name, {"file": content}, size=440 * MIB)
         compare(name, lambda: time_of(BUILD / "release/volume", "read", volume, "file"),
                 lambda: time_of("cat", volume))
+
+    print("Writing a file of 400 MiB onto an empty volume, compared with a plain file:")
+    plain = folder / "plain"
+    plain.write_bytes(content)
+    for name, make in [("FAT", fat_volume), ("ext4", ext_volume)]:
+        volume = make(folder / name, {}, size=440 * MIB)
+
+        def put():
+            return time_of(BUILD / "release/volume", "change", volume,
+                           input=f"put\tfile\t{plain}\n".encode())
+
+        compare(name, put, lambda: time_of("dd", f"if={plain}", f"of={folder / 'copy'}", "bs=16M",
+                                           "status=none"))
 
     print("From the first line to the kernel's, compared with the firmware's shell:")
     arguments = "console=ttyS0 earlyprintk=ttyS0"

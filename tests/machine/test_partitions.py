@@ -2,7 +2,7 @@
 
 import hashlib
 
-from disks import MIB, Partition, ext_volume, fat_volume, gpt_disk
+from disks import MIB, Partition, ext_volume, fat_volume, gpt_disk, read_fat_file
 from machine import BUILD, Disk, MachineTest
 
 WRITE_FAULT = '[inject-error]\nevent = "write_aio"\nerrno = "5"\n'
@@ -32,9 +32,9 @@ class Partitions(MachineTest):
         return Disk(disk, **options), lines
 
     def test_open_on_disks_of_all_kinds(self):
-        written = "written with error 0, beyond the end 10D002"
-        refused = "written with error 10D008, beyond the end 10D002"
-        failed = "written with error 10D007, beyond the end 10D002"
+        written = ["new file with error 0", "written with error 0, beyond the end 10D002"]
+        refused = ["new file with error 4000C", "written with error 10D008, beyond the end 10D002"]
+        failed = ["new file with error 40003", "written with error 10D007, beyond the end 10D002"]
         cases = [
             (dict(interface="virtio"), written),
             (dict(interface="sata"), written),
@@ -45,10 +45,12 @@ class Partitions(MachineTest):
         ]
         disks = []
         expected = []
-        for number, (options, last_line) in enumerate(cases, 1):
+        images = []
+        for number, (options, last_lines) in enumerate(cases, 1):
             disk, lines = self.make_disk(number, **options)
             disks.append(disk)
-            expected += lines + [last_line]
+            images.append(digest(disk.image.read_bytes()))
+            expected += lines + last_lines
         expected += [f"partition {number} error 10D00E" for number in (7, 8, 9)]
 
         machine = self.start(*disks)
@@ -56,11 +58,15 @@ class Partitions(MachineTest):
         output = "partition 1" + machine.wait_for("The end")
         machine.stop()
         self.assertEqual(output.split("\n")[:-1], expected)
-        for disk, (_, last_line) in zip(disks, cases):
+        for disk, image, (_, last_lines) in zip(disks, images, cases):
+            if last_lines != written:
+                self.assertEqual(digest(disk.image.read_bytes()), image)
+                continue
             with open(disk.image, "rb") as file:
                 file.seek(MIB + 64 * MIB - 512)
-                last_block = file.read(512)
-            self.assertEqual(last_block, (b"\xA5" if last_line == written else b"\0") * 512)
+                self.assertEqual(file.read(512), b"\xA5" * 512)
+            self.assertEqual(read_fat_file(disk.image, "new.bin", MIB),
+                             bytes(i % 251 for i in range(100_000)))
 
     def test_read_ext4(self):
         kernel = b"kernel" * 1_000_000

@@ -15,6 +15,7 @@ int runtime_memcmp(const void*, const void*, size_t);
 void* runtime_memmove(void*, const void*, size_t);
 void* runtime_memset(void*, int, size_t);
 size_t runtime_strlen(const char*);
+size_t runtime_strnlen(const char*, size_t);
 int runtime_strcmp(const char*, const char*);
 int runtime_strncmp(const char*, const char*, size_t);
 char* runtime_strncpy(char*, const char*, size_t);
@@ -249,6 +250,7 @@ TEST(Strings, AnswerAsTheMachinesOwn) {
     const size_t size = std::min<size_t>(random() % 5, std::min(left.size(), right.size()) + 1);
     const int c = "ab\xFF\0"[random() % 4];
     EXPECT_EQ(runtime_strlen(a), strlen(a));
+    EXPECT_EQ(runtime_strnlen(a, size), strnlen(a, size));
     EXPECT_EQ(Sign(runtime_strcmp(a, b)), Sign(strcmp(a, b)));
     EXPECT_EQ(Sign(runtime_strncmp(a, b, size)), Sign(strncmp(a, b, size)));
     EXPECT_EQ(Sign(runtime_memcmp(a, b, size)), Sign(memcmp(a, b, size)));

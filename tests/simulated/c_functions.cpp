@@ -36,6 +36,7 @@
 #define strlen runtime_strlen
 #define strncmp runtime_strncmp
 #define strncpy runtime_strncpy
+#define strnlen runtime_strnlen
 #define strpbrk runtime_strpbrk
 #define strrchr runtime_strrchr
 #define strspn runtime_strspn

@@ -165,6 +165,10 @@ void RandomChanges::Rename(rio_dir& root) {
   if (target != tree_.end() && (directory || target->second.is_directory)) {
     return CheckRefused(root, what, {Common::kAlreadyExists, Common::kDeleteFailed});
   }
+  const bool moves = from.substr(0, from.rfind('/') + 1) != to.substr(0, to.rfind('/') + 1);
+  if (directory && moves && !can_.full_directories_move && !IsEmpty(from)) {
+    return CheckRefused(root, what, {Common::kRenameFailed});
+  }
   if (target != tree_.end() && tree_[from].data && tree_[from].data == target->second.data) {
     // Two names of one file: either may be left.
     root.TakeError();

@@ -23,6 +23,7 @@ class RandomChanges {
   struct Abilities {
     bool hard_links = false;
     bool symbolic_links = false;
+    bool full_directories_move = true;  // into another one
     uint32_t largest_file = 200'000;
   };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstring>
+#include <deque>
 #include <map>
 #include <string>
 #include <vector>
@@ -13,7 +15,8 @@ namespace Simulated {
 
 inline constexpr Common::SourceFile kSmallDriver{0x4000, "tests/simulated/small_driver"};
 
-// The tree of a volume for SmallDriver. An entry's id is its place in the list, from 1 on.
+// The tree of a volume for SmallDriver. An entry's id is its place in the list, from 1 on; one that
+// was removed has no name.
 struct SmallTree {
   struct Run {
     uint64_t first_block;
@@ -26,11 +29,15 @@ struct SmallTree {
     uint64_t size = 0;
     std::vector<Run> runs = {};
   };
-  std::vector<Entry> entries;
+  std::deque<Entry> entries;  // which stay where they are
 };
 
 // About the least that a file-system driver does: the tree stands in a table, and the files' data
-// lie on the disk in chunks of four blocks. Style is FileSystemDriverPosix or -Windows.
+// lie on the disk in chunks of four blocks. New files take those behind all others. Only the volume
+// in memory shows what changed in the tree. Style is FileSystemDriverPosix or -Windows.
+//
+// An entry's backup has the stream 1, which begins with 0x10 for a directory and has the size at
+// byte 4, and, for a file, the stream 2 with its data.
 template <class Style>
 class SmallDriver : public Style {
  public:
@@ -58,14 +65,73 @@ class SmallDriver : public Style {
     return std::u16string_view(a.Name()).compare(b.Name());
   }
   void NormalizeName(std::u16string& name) override { Common::ToUpper(name); }
+  bool CanBackup() override { return true; }
+  bool CanRestore() override { return true; }
 
   int directories_opened = 0;
   int lookups = 0;  // of names in directories
+  int renames = 0;
+  int refused_rename = 0;  // the nth fails; 0: none
   int file_flushes = 0;
   bool refuse_file_flush = false;
 
  private:
   class File;
+
+  class Backup : public FileSystemDriver::BackupObject {
+   public:
+    explicit Backup(const SmallTree::Entry& entry, File* file = nullptr)
+        : entry_(entry), file_(file) {
+      this->kind = 1;
+      this->size = 1500;
+      this->alignment = 512;
+    }
+
+    uint32_t Read(void* buffer, uint32_t) override {
+      if (this->kind == 1) {
+        this->kind = file_ ? 2 : 0;
+        const uint32_t words[] = {entry_.type >= kDirectory ? 0x10u : 0, uint32_t(entry_.size)};
+        memcpy(buffer, words, sizeof(words));
+        return sizeof(words);
+      }
+      uint32_t got = 0;
+      file_->Read(buffer, position_, this->size, &got);
+      position_ += got;
+      if (got == 0) this->kind = 0;
+      return got;
+    }
+
+   private:
+    const SmallTree::Entry& entry_;
+    File* const file_;  // or null
+    uint64_t position_ = 0;
+  };
+
+  class Restore : public file_restore_object {
+   public:
+    explicit Restore(File* file = nullptr) : file_(file) {}
+
+    uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
+      if (kind == 1 && count == 8) {
+        memcpy(&size_, static_cast<const char*>(data) + 4, sizeof(size_));
+      } else if (kind == 2 && file_) {
+        uint32_t done = 0;
+        file_->Write(data, file_->Size(), count, &done);
+      } else {
+        throw Common::Error(kSmallDriver.At(), Common::kFileCorrupted);
+      }
+      return count;
+    }
+    void End() override {
+      if (file_ && file_->Size() != size_) {
+        throw Common::Error(kSmallDriver.At(), Common::kFileCorrupted);
+      }
+    }
+
+   private:
+    File* const file_;  // or null
+    uint32_t size_ = 0;
+  };
 
   class Iterator : public FileSystemDriver::IteratorObject {
    public:
@@ -75,7 +141,7 @@ class SmallDriver : public Style {
     bool Next() override {
       const uint64_t directory = Entry().directory;
       while (++at_ < tree_.entries.size()) {
-        if (Entry().directory == directory) return true;
+        if (Entry().directory == directory && !Entry().name.empty()) return true;
       }
       return false;
     }
@@ -106,7 +172,9 @@ class SmallDriver : public Style {
 
     std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override {
       for (size_t i = 0; i < Entries().size(); ++i) {
-        if (Entries()[i].directory == Id()) return std::make_unique<Iterator>(driver_.tree_, i);
+        if (Entries()[i].directory == Id() && !Entries()[i].name.empty()) {
+          return std::make_unique<Iterator>(driver_.tree_, i);
+        }
       }
       return nullptr;
     }
@@ -129,11 +197,49 @@ class SmallDriver : public Style {
     }
     FilePtr Open(const file_identifier& id) override { return Open(id.Name()); }
 
+    FilePtr Create(const std::u16string& name) override {
+      if (!Has(name)) Add(name, kPlainFile);
+      return Open(name);
+    }
+    void CreateDir(const std::u16string& name) override { Add(name, kDirectory); }
+    void Remove(const std::u16string& name) override {
+      const uint64_t id = Find(name);
+      if (Entries()[id - 1].type >= kDirectory) Raise(Common::kDeleteFailed);
+      Entries()[id - 1].name.clear();
+    }
+    void RemoveDir(const std::u16string& name) override { Entries()[Find(name) - 1].name.clear(); }
+    void Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+                const std::u16string& new_name) override {
+      ++driver_.renames;
+      if (driver_.renames == driver_.refused_rename) Raise(Common::kWriteFailed);
+      SmallTree::Entry& entry = Entries()[Find(name) - 1];
+      if (static_cast<Directory*>(target)->Has(new_name)) Raise(Common::kAlreadyExists);
+      entry.name = new_name;
+      entry.directory = target->Id();
+    }
+    std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
+                                                           uint32_t) override {
+      const uint64_t id = entry ? static_cast<Iterator*>(entry)->Id() : Id();
+      return std::make_unique<SmallDriver::Backup>(Entries()[id - 1]);
+    }
+    std::unique_ptr<file_restore_object> Restore(uint32_t) override {
+      return std::make_unique<SmallDriver::Restore>();
+    }
+
    private:
     [[noreturn]] static void Raise(const Common::Failure& failure) {
       throw Common::Error(kSmallDriver.At(), failure);
     }
-    const std::vector<SmallTree::Entry>& Entries() const { return driver_.tree_.entries; }
+    std::deque<SmallTree::Entry>& Entries() const { return driver_.tree_.entries; }
+    bool Has(const std::u16string& name) const {
+      return std::any_of(Entries().begin(), Entries().end(), [&](const SmallTree::Entry& entry) {
+        return entry.directory == Id() && entry.name == name;
+      });
+    }
+    void Add(const std::u16string& name, FileTypeCode type) {
+      if (Has(name)) Raise(Common::kAlreadyExists);
+      Entries().push_back({name, Id(), type});
+    }
     uint64_t Find(const std::u16string& name) {
       ++driver_.lookups;
       for (size_t i = 0; i < Entries().size(); ++i) {
@@ -185,14 +291,31 @@ class SmallDriver : public Style {
         *done += uint32_t(size);
       }
     }
-    // Within one block.
     void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override {
-      if (offset + count > entry_.size) throw Common::Error(kSmallDriver.At(), Common::kDiskFull);
-      uint64_t block, blocks;
-      GetPhysLocation(offset, &block, &blocks);
-      const uint64_t at = block * driver_.BlockSize() + offset % driver_.BlockSize();
-      driver_.WriteBytes(buffer, at, count, 4, 0, driver_.VolumeSize() * driver_.BlockSize());
-      *done = count;
+      if (offset + count > entry_.size) Truncate(offset + count);
+      while (*done < count) {
+        uint64_t block, blocks;
+        GetPhysLocation(offset + *done, &block, &blocks);
+        const uint64_t in_block = (offset + *done) % driver_.BlockSize();
+        driver_.WriteBytes(
+            static_cast<const char*>(buffer) + *done, block * driver_.BlockSize() + in_block,
+            std::min<uint64_t>(count - *done, blocks * driver_.BlockSize() - in_block), 4, 0,
+            driver_.VolumeSize() * driver_.BlockSize(), done);
+      }
+    }
+    void Truncate(uint64_t size) override {
+      uint64_t blocks = 0;
+      for (const SmallTree::Run& run : entry_.runs) blocks += run.block_count;
+      for (; blocks * driver_.BlockSize() < size; blocks += 4) {
+        entry_.runs.push_back({driver_.TakeChunk(), 4});
+      }
+      entry_.size = size;
+    }
+    std::unique_ptr<FileSystemDriver::BackupObject> Backup(uint32_t) override {
+      return std::make_unique<SmallDriver::Backup>(entry_, this);
+    }
+    std::unique_ptr<file_restore_object> Restore(uint32_t) override {
+      return std::make_unique<SmallDriver::Restore>(this);
     }
     void Flush() override {
       ++driver_.file_flushes;
@@ -202,8 +325,19 @@ class SmallDriver : public Style {
    private:
     SmallDriver& driver_;
     const uint64_t id_;
-    const SmallTree::Entry& entry_;
+    SmallTree::Entry& entry_;
   };
+
+  uint64_t TakeChunk() {
+    uint64_t chunk = 0;
+    for (const SmallTree::Entry& entry : tree_.entries) {
+      for (const SmallTree::Run& run : entry.runs) {
+        chunk = std::max(chunk, run.first_block + run.block_count);
+      }
+    }
+    if (chunk + 4 > this->VolumeSize()) throw Common::Error(kSmallDriver.At(), Common::kDiskFull);
+    return chunk;
+  }
 
   SmallTree tree_;
   std::map<uint64_t, File*> open_files_;

@@ -18,7 +18,8 @@ void WriteFrom(rio_file& to, const std::string& path) {
   std::ifstream from(path, std::ios::binary);
   if (!from) throw std::runtime_error("can't open " + path);
   constexpr size_t kPiece = 16 << 20;
-  const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(4096, kPiece), free);
+  // Made once: with sanitizers it takes longer than a small step.
+  static const std::unique_ptr<void, decltype(&free)> piece(aligned_alloc(4096, kPiece), free);
   while (from.read(static_cast<char*>(piece.get()), kPiece), from.gcount()) {
     to.Write(piece.get(), uint32_t(from.gcount()));
     Check(to);
@@ -86,7 +87,12 @@ const std::map<std::string, Step> kSteps{
     {"remove", OnPath(&rio_dir::Remove)},
     {"rmdir", OnPath(&rio_dir::RemoveDir)},
     {"rename", OnPaths(&rio_dir::Rename)},
-    {"link", OnPaths(&rio_dir::CreateHardLink)},
+    {"link",
+     {3,
+      [](rio_dir& root, const Fields& fields) {
+        root.CreateHardLink(ToUtf16(fields[2]).c_str(), ToUtf16(fields[1]).c_str());
+        Check(root);
+      }}},
     {"symlink", OnPaths(&rio_dir::CreateSymLink)},
     {"mode",
      {3,

@@ -22,6 +22,7 @@
 #include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/mount/factories.h"
 #include "tests/simulated/disk.h"
+#include "tests/tools/backup.h"
 #include "tests/tools/change.h"
 #include "tests/tools/objects.h"
 
@@ -41,6 +42,8 @@ constexpr char kUsage[] =
     "                                    rename PATH NEWPATH   link PATH NEWPATH\n"
     "                                    symlink PATH TARGET   time PATH SECONDS\n"
     "                                    mode PATH OCTAL   owner PATH USER GROUP   flush\n"
+    "volume save IMAGE[@OFFSET] [PATH] >FILE   the entry with all that the driver knows of it\n"
+    "volume restore IMAGE[@OFFSET] PATH <FILE  makes the entry PATH from that\n"
     "  --sector N                        the disk's block size, 512 unless given\n"
     "  --count                           at the end, the requests and bytes that the disk served\n"
     "  --fail N                          the disk refuses the Nth write; N+: all after it too\n";
@@ -139,10 +142,11 @@ void PrintInfo(rio_dir& root) {
          ToUtf8(label).c_str(), (unsigned long long)total, (unsigned long long)free);
 }
 
-// A line for each entry for which there is one, sorted by path. When the walk fails, those that it
-// has come to.
-void PrintEntries(rio_dir& root, std::string path,
-                  const std::function<std::string(i_dir&, i_dir::iterator&)>& describe) {
+// The line that tells of an entry, or nothing.
+using Describe = std::string (*)(const std::string& path, i_dir& directory, i_dir::iterator&);
+
+// The entries' lines, sorted by path. When the walk fails, those that it has come to.
+void PrintEntries(rio_dir& root, std::string path, Describe describe) {
   while (path.ends_with('/')) path.pop_back();
   const auto directory = Opened(root.OpenDir(path.empty() ? u"." : ToUtf16(path).c_str()), root);
 
@@ -151,29 +155,42 @@ void PrintEntries(rio_dir& root, std::string path,
   try {
     Walk(*directory, path.empty() ? "" : path + "/",
          [&](const std::string& name, i_dir& parent, i_dir::iterator& entry) {
-           const std::string text = describe(parent, entry);
-           if (!text.empty()) lines.emplace_back(name, text);
+           const std::string line = describe(name, parent, entry);
+           if (!line.empty()) lines.emplace_back(name, line);
          });
   } catch (...) {
     failure = std::current_exception();
   }
   std::sort(lines.begin(), lines.end());
-  for (const auto& [name, text] : lines) printf("%s%s\n", text.c_str(), name.c_str());
+  for (const auto& [name, line] : lines) printf("%s\n", line.c_str());
   if (failure) std::rethrow_exception(failure);
 }
 
-std::string DescribeEntry(i_dir&, i_dir::iterator& entry) {
+std::string DescribeEntry(const std::string& path, i_dir&, i_dir::iterator& entry) {
   const uint32_t type = entry.FileType();
   const int64_t time = entry.ModificationTime();
   const int64_t seconds = time / 1000 - (time % 1000 < 0);
   const uint64_t size = type == kPlainFile ? entry.Size() : 0;
   return std::string(1, TypeLetter(type)) + " " + std::to_string(size) + " " +
-         std::to_string(seconds) + " ";
+         std::to_string(seconds) + " " + path;
 }
 
-std::string DescribeSum(i_dir& directory, i_dir::iterator& entry) {
+// A "\" before the digest says that the name is escaped.
+std::string DescribeSum(const std::string& path, i_dir& directory, i_dir::iterator& entry) {
   if (entry.FileType() != kPlainFile) return "";
-  return Sha256(*Opened(directory.Open(&entry, true), directory)) + "  ";
+  std::string name;
+  for (const char c : path) {
+    if (c == '\\')
+      name += "\\\\";
+    else if (c == '\n')
+      name += "\\n";
+    else if (c == '\r')
+      name += "\\r";
+    else
+      name += c;
+  }
+  return (name == path ? "" : "\\") + Sha256(*Opened(directory.Open(&entry, true), directory)) +
+         "  " + name;
 }
 
 void PrintFile(rio_dir& root, const std::string& path) {
@@ -235,6 +252,11 @@ bool Run(std::vector<std::string> arguments) {
       PrintFile(*root, path);
     } else if (command == "change" && path.empty()) {
       ChangeVolume(*root, std::cin);
+      Flush(*root);
+    } else if (command == "save") {
+      SaveEntry(*root, path, std::cout);
+    } else if (command == "restore" && !path.empty()) {
+      RestoreEntry(*root, path, std::cin);
       Flush(*root);
     } else {
       return false;

@@ -130,15 +130,27 @@ TEST_F(LoadKernelTest, JoinsRamDisksWithoutAGap) {
             "123451234567" + page + "1" + page);
 }
 
-// A kernel finds a plain archive only at a multiple of 4.
-TEST_F(LoadKernelTest, AlignsPlainArchives) {
+// A kernel finds a plain archive only at a multiple of 4, and LZ4 data end only at four zeros.
+TEST_F(LoadKernelTest, PartsArchives) {
   using namespace std::literals;
   EXPECT_EQ(RamDisk({"070701a", "070702b", "07070", "1c", "070701d"}),
-            "070701a\0"s
+            "070701a\0\0\0\0\0"s
             "070702b"
             "07070"
-            "1c\0\0"s
+            "1c\0\0\0\0\0\0"s
             "070701d");
+}
+
+TEST_F(LoadKernelTest, PartsPackedArchives) {
+  using namespace std::literals;
+  // As gzip, bzip2, xz --format=lzma, xz, lzop, lz4 -l and zstd begin them.
+  const std::vector<std::string> packed = {"\x1F\x8B\x08\0"s, "BZh9"s,      "\x5D\0\0\x80\0"s,
+                                           "\xFD\x37zXZ\0"s,  "\x89LZO\0"s, "\2!L\x18"s,
+                                           "(\xB5/\xFD"s};
+  std::string expected = packed[0];
+  for (size_t i = 1; i < packed.size(); i++)
+    expected += std::string(-expected.size() % 4 + 4, '\0') + packed[i];
+  EXPECT_EQ(RamDisk(packed), expected);
 }
 
 TEST_F(LoadKernelTest, RefusesElementsWithTheLineThatReadersKnow) {

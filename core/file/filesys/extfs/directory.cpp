@@ -4,7 +4,9 @@
 #include <cstring>
 
 #include "core/common/text.h"
+#include "core/file/filesys/extfs/backup.h"
 #include "core/file/filesys/extfs/checks.h"
+#include "core/file/filesys/extfs/directory_block.h"
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/extfs/file.h"
 #include "core/file/filesys/extfs/hashed_index.h"
@@ -17,26 +19,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory"};
 
 constexpr uint32_t kRootIndex = 1;
 
-FileTypeCode ConvertDirEntryType(uint8_t type) {
-  constexpr FileTypeCode kTypes[] = {kUnknownType, kPlainFile, kDirectory, kCharacterDevice,
-                                     kBlockDevice, kFifo,      kSocket,    kSymbolicLink};
-  return type < std::size(kTypes) ? kTypes[type] : kUnknownType;
-}
-
-// Blocks written before the volume had checksums have none.
-const EntryTail* FindDirentTail(const uint8_t* block, uint32_t size) {
-  constexpr uint8_t kMark[] = {0, 0, 0, 0, sizeof(EntryTail), 0, 0, 0xDE};
-  const uint32_t last = size - sizeof(EntryTail);
-  uint32_t position = 0;
-  while (position < last) {
-    const uint32_t length = reinterpret_cast<const EntryHeader*>(block + position)->Length();
-    if (length == 0) return nullptr;
-    position += length;
-  }
-  const bool found = position == last && memcmp(block + last, kMark, sizeof(kMark)) == 0;
-  return found ? reinterpret_cast<const EntryTail*>(block + last) : nullptr;
-}
-
 }  // namespace
 
 EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first, uint64_t end)
@@ -46,12 +28,19 @@ EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t fi
       position_(first * driver.BytesPerBlock()),
       next_position_(position_) {}
 
+bool EntryScan::NextRecord() {
+  position_ = next_position_;
+  if (position_ >= end_) return false;
+  if (position_ % driver_.BytesPerBlock() == 0) ReadBlock();
+  CheckEntry();
+  next_position_ += Header().Length();
+  return true;
+}
+
 bool EntryScan::Next(bool skip_dots) {
-  for (position_ = next_position_; position_ < end_; position_ = next_position_) {
-    if (position_ % driver_.BytesPerBlock() == 0) ReadBlock();
-    const bool valid = ValidEntry(skip_dots);
-    next_position_ += Header().Length();
-    if (valid) return true;
+  while (NextRecord()) {
+    if (Header().inode == 0 || driver_.IsInodeExcluded(Header().inode - 1)) continue;
+    if (!skip_dots || (Name() != "." && Name() != "..")) return true;
   }
   return false;
 }
@@ -60,14 +49,7 @@ bool EntryScan::Next(bool skip_dots) {
 // of an indexed directory is verified here, nor marked as if it were.
 void EntryScan::ReadBlock() {
   block_ = directory_->GetBlock(position_ / driver_.BytesPerBlock());
-  if (!driver_.HasMetadataChecksums() || directory_->IsIndexed() || IsBufferVerified(block_)) {
-    return;
-  }
-  const EntryTail* tail = FindDirentTail(block_.Data(), driver_.BytesPerBlock());
-  if (!tail) return;
-  const uint32_t size = driver_.BytesPerBlock() - sizeof(EntryTail);
-  Require(tail->checksum == Crc32c(directory_->ChecksumSeed(), block_.Data(), size), kHere.At());
-  MarkBufferVerified(block_);
+  if (!directory_->IsIndexed()) VerifyDirectoryBlock(driver_, *directory_, block_);
 }
 
 const EntryHeader& EntryScan::Header() const {
@@ -85,27 +67,35 @@ DirectoryEntry EntryScan::Entry() const {
   return {.inode_index = header.inode - 1,
           .type = has_type ? ConvertDirEntryType(header.type) : kUnknownType,
           .block = uint32_t(position_ / driver_.BytesPerBlock()),
+          .offset = uint32_t(position_ % driver_.BytesPerBlock()),
           .name = std::string(Name())};
 }
 
-bool EntryScan::ValidEntry(bool skip_dots) const {
+EntryPlace EntryScan::Place() const {
+  return {block_, uint32_t(position_ % driver_.BytesPerBlock())};
+}
+
+bool EntryScan::IsLastInBlock() const {
+  return next_position_ % driver_.BytesPerBlock() == 0;
+}
+
+void EntryScan::CheckEntry() const {
   const EntryHeader& header = Header();
   const uint32_t room = driver_.BytesPerBlock() - position_ % driver_.BytesPerBlock();
   const uint32_t length = header.Length();
   Require(length % 4 == 0 && length >= sizeof(header) + header.name_length && length <= room,
           kHere.At());
   Require(header.inode <= driver_.Super().inodes_count, kHere.At());
-  if (header.inode == 0) return false;
+  if (header.inode == 0) return;
 
   const std::string_view name = Name();
   Require(!name.empty() && name.find('/') == name.npos && name.find('\0') == name.npos, kHere.At());
+  if (name != "." && name != "..") return;
   const uint32_t index = header.inode - 1;
-  const bool excluded = driver_.IsInodeExcluded(index);
-  if (name != "." && name != "..") return !excluded;
   Require(name == ".." || index == directory_->Index(), kHere.At());
-  Require((header.type == 0 || ConvertDirEntryType(header.type) == kDirectory) && !excluded,
+  Require((header.type == 0 || ConvertDirEntryType(header.type) == kDirectory) &&
+              !driver_.IsInodeExcluded(index),
           kHere.At());
-  return !skip_dots;
 }
 
 ExtfsDirectory::ExtfsDirectory(ExtfsDriver& driver, uint64_t id)
@@ -145,8 +135,8 @@ std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& i
   little_uint32_t block;
   if (id.Size() > sizeof(block)) {
     memcpy(&block, data, sizeof(block));
-    const char* const name = data + sizeof(block);
-    return FindEntry({name, strnlen(name, id.Size() - sizeof(block))}, block);
+    const std::string_view name(data + sizeof(block), id.Size() - sizeof(block));
+    return FindEntry(name.substr(0, name.find('\0')), block);
   }
   std::string name;
   Common::Utf16ToUtf8(name, id.Name());
@@ -204,15 +194,27 @@ FilePtr ExtfsDirectory::Open(const std::u16string& name) {
 }
 
 FilePtr ExtfsDirectory::Open(FileSystemDriver::IteratorObject* entry) {
-  auto* own = static_cast<ExtfsBaseIterator*>(entry);
-  if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
-  return Open(*own->GetIdentifier());
+  return OpenEntry(GetEntry(entry));
 }
 
 FilePtr ExtfsDirectory::Open(const file_identifier& id) {
   const auto entry = FindEntry(id);
   if (!entry) throw Common::Error(kHere.At(), Common::kOpenFailed);
   return OpenEntry(*entry);
+}
+
+DirectoryEntry ExtfsDirectory::GetEntry(FileSystemDriver::IteratorObject* entry) {
+  auto* own = static_cast<ExtfsBaseIterator*>(entry);
+  if (own->DirectoryId() != Id()) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  const auto found = FindEntry(*own->GetIdentifier());
+  if (!found) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return *found;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> ExtfsDirectory::Backup(
+    FileSystemDriver::IteratorObject* entry, uint32_t options) {
+  const InodeRef inode = entry ? driver_.OpenInode(GetEntry(entry).inode_index) : inode_;
+  return std::make_unique<ExtfsBackupObject>(driver_, inode, options);
 }
 
 FilePtr ExtfsDirectory::OpenEntry(const DirectoryEntry& entry) {

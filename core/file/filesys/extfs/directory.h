@@ -7,11 +7,21 @@
 
 namespace extfs {
 
+// An entry where it lies, to be changed.
+struct EntryPlace {
+  FileSystemBufferHolder::BufferRef block;
+  uint32_t offset;
+
+  const EntryHeader& Header() const { return block.At<EntryHeader>(offset); }
+  EntryHeader& Change() { return block.Change<EntryHeader>(offset); }
+};
+
 // An entry that was found, free of the block that it lies in.
 struct DirectoryEntry {
   uint32_t inode_index;
   FileTypeCode type;  // kUnknownType when only the inode tells
   uint32_t block;     // of the directory; helps to find the entry again
+  uint32_t offset;    // in the block
   std::string name;   // as stored
 };
 
@@ -24,14 +34,17 @@ class EntryScan {
             uint64_t end = UINT64_MAX);
 
   bool Next(bool skip_dots);  // false at the end
+  bool NextRecord();          // the same over free and hidden ones too
   // Of the entry that the scan stands on.
+  const EntryHeader& Header() const;
   std::string_view Name() const;
   DirectoryEntry Entry() const;
+  EntryPlace Place() const;
+  bool IsLastInBlock() const;
 
  private:
   void ReadBlock();
-  const EntryHeader& Header() const;
-  bool ValidEntry(bool skip_dots) const;
+  void CheckEntry() const;
 
   ExtfsDriver& driver_;
   const InodeRef directory_;
@@ -55,6 +68,26 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
 
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
+                                                         uint32_t options) override;
+
+  FilePtr Create(const std::u16string& name) override;
+  void Remove(const std::u16string& name) override { RemoveEntry(name, false); }
+  void RemoveDir(const std::u16string& name) override { RemoveEntry(name, true); }
+  void CreateDir(const std::u16string& name) override;
+  void Rename(const std::u16string& name, DirectoryObject* target,
+              const std::u16string& new_name) override;
+  void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
+                      const std::u16string& existing) override;
+  void CreateSymLink(const std::u16string& name, const std::u16string& target) override;
+  void CreateDeviceNode(const std::u16string& name, uint32_t type, uint32_t mode, uint32_t major,
+                        uint32_t minor) override;
+  void SetUnixPermissions(const std::u16string& name, uint32_t mode) override;
+  void SetUnixOwner(const std::u16string& name, uint32_t user, uint32_t group) override;
+  void SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+               int64_t access) override;
+  void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
+
  private:
   // The block is looked through first.
   std::optional<DirectoryEntry> FindEntry(std::string_view name, uint32_t likely_block = 0);
@@ -62,8 +95,21 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   std::optional<DirectoryEntry> ScanEntries(std::string_view name, uint64_t first, uint64_t end);
   // Raises kFileNotFound when there is none.
   DirectoryEntry GetEntry(const std::u16string& name);
+  // The one that a cursor over this directory stands on.
+  DirectoryEntry GetEntry(FileSystemDriver::IteratorObject* entry);
   uint64_t SubdirectoryId(const DirectoryEntry& entry);
   FilePtr OpenEntry(const DirectoryEntry& entry);
+
+  // A free entry with room for the name, which must be a new one.
+  EntryPlace InsertEntry(const std::string& name);
+  void FillEntry(EntryPlace& place, const std::string& name, const ExtfsInode& inode);
+  void ClearEntry(EntryPlace& place);
+  EntryPlace PlaceOf(const DirectoryEntry& entry);
+  void DropIndex();
+  InodeRef CreateInode(const std::string& name, const NewInode& what,
+                       const std::string& target = {});
+  void CheckProject(const ExtfsInode& inode, const Common::Failure& failure) const;
+  void RemoveEntry(const std::u16string& name, bool directory);
 
   ExtfsDriver& driver_;
   const InodeRef inode_;

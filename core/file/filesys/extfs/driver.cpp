@@ -15,23 +15,34 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/driver"};
 
 }  // namespace
 
-// Directories hold inodes.
+// The first flush also tells of failures that are over, the second one of what is still not on the
+// disk. Where quotas are kept, they don't know of the changes, and a check must count anew.
 ExtfsDriver::~ExtfsDriver() {
   ClearDirectoryCache();
+  for (int i = 0; i < 2; ++i) {
+    try {
+      Flush();
+      if (marked_in_use_ && !(super_.read_only & kQuota)) SetState(super_.state | kUnmounted);
+      break;
+    } catch (...) {
+    }
+  }
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenDirById(uint64_t id) {
   return std::make_unique<ExtfsDirectory>(*this, id);
 }
 
-const char* ExtfsDriver::FSType() {
+bool ExtfsDriver::IsExt4() const {
   constexpr uint32_t kNewIncompatible = kExtents | k64Bit | kMountProtection | kFlexGroups;
   constexpr uint32_t kNewReadOnly =
       kHugeFiles | kGroupChecksums | kManyLinks | kExtraInodeSize | kMetadataChecksums;
-  if (super_.incompatible & kNewIncompatible || super_.read_only & kNewReadOnly ||
-      block_size_ > 8192) {
-    return "Ext4";
-  }
+  return super_.incompatible & kNewIncompatible || super_.read_only & kNewReadOnly ||
+         block_size_ > 8192;
+}
+
+const char* ExtfsDriver::FSType() {
+  if (IsExt4()) return "Ext4";
   return super_.compatible & kHasJournal ? "Ext3" : "Ext2";
 }
 
@@ -47,20 +58,15 @@ void ExtfsDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
   buffer[label.copy(buffer, units - 1)] = 0;
 }
 
-// Nothing writes yet.
-void ExtfsDriver::PrepareToWrite() {
-  throw Common::Error(kHere.At(), Common::kReadOnly);
-}
-
 void ExtfsDriver::CheckBlocks(uint64_t block, uint64_t count) const {
   if (block >= blocks_count_ || count > blocks_count_ - block) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
 }
 
-FileSystemBufferHolder::BufferRef ExtfsDriver::GetBlockBuffer(uint64_t block) {
+FileSystemBufferHolder::BufferRef ExtfsDriver::GetBlockBuffer(uint64_t block, bool no_read) {
   CheckBlocks(block, 1);
-  return GetBuffer(block * disk_blocks_per_block_, disk_blocks_per_block_);
+  return GetBuffer(block * disk_blocks_per_block_, disk_blocks_per_block_, no_read);
 }
 
 void ExtfsDriver::ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t size) {
@@ -69,10 +75,26 @@ void ExtfsDriver::ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t
   ReadBytes(to, block * block_size_ + offset, size, disk_blocks_per_block_, 0);
 }
 
-uint64_t ExtfsDriver::GetInodeTableBlock(uint32_t group) const {
-  const auto* descriptor = reinterpret_cast<const GroupDescriptor*>(
-      descriptors_.get() + uint64_t(group) * descriptor_size_);
-  return Join(descriptor->inode_table, descriptor->inode_table_high);
+void ExtfsDriver::WriteBlocks(const void* from, uint64_t block, uint64_t offset, uint64_t size,
+                              uint64_t filled) {
+  if (size == 0) return;
+  CheckFileBlocks(block, (offset + size - 1) / block_size_ + 1);
+  const uint64_t start = block * block_size_;
+  WriteBytes(from, start + offset, size, disk_blocks_per_block_, 0, start + filled);
+}
+
+void ExtfsDriver::ZeroBlocks(uint64_t block, uint64_t count) {
+  if (count == 0) return;
+  CheckFileBlocks(block, count);
+  WriteZeros(block * disk_blocks_per_block_, count * disk_blocks_per_block_);
+}
+
+void ExtfsDriver::DiscardBlocks(uint64_t block, uint64_t count) {
+  const uint64_t end = (block + count) * disk_blocks_per_block_;
+  for (auto next = buffers_.lower_bound(block * disk_blocks_per_block_);
+       next != buffers_.end() && next->first < end;) {
+    DiscardBuffer((next++)->first);
+  }
 }
 
 FileSystemBufferHolder::BufferRef ExtfsDriver::GetInodeData(uint64_t index, uint32_t& offset) {
@@ -82,8 +104,8 @@ FileSystemBufferHolder::BufferRef ExtfsDriver::GetInodeData(uint64_t index, uint
   const uint32_t per_block = block_size_ / inode_size_;
   const uint32_t in_group = uint32_t(index) % super_.inodes_per_group;
   offset = in_group % per_block * inode_size_;
-  return GetBlockBuffer(GetInodeTableBlock(uint32_t(index) / super_.inodes_per_group) +
-                        in_group / per_block);
+  const GroupDescriptor& group = GetGroupDescriptor(uint32_t(index) / super_.inodes_per_group);
+  return GetBlockBuffer(Join(group.inode_table, group.inode_table_high) + in_group / per_block);
 }
 
 bool ExtfsDriver::IsInodeExcluded(uint32_t index) const {
@@ -100,6 +122,21 @@ InodeLocationProcessor& ExtfsDriver::GetLocationProcessor(uint32_t inode_flags) 
   if (!(inode_flags & kHasExtents)) return indirect_maps_;
   if (!(super_.incompatible & kExtents)) throw Common::Error(kHere.At(), Common::kFileCorrupted);
   return extent_trees_;
+}
+
+ExtfsBlockAllocator& ExtfsDriver::GetBlockAllocator() {
+  if (!block_allocator_) block_allocator_.emplace(*this);
+  return *block_allocator_;
+}
+
+ExtfsInodeAllocator& ExtfsDriver::GetInodeAllocator() {
+  if (!inode_allocator_) inode_allocator_.emplace(*this);
+  return *inode_allocator_;
+}
+
+ExtfsFile* ExtfsDriver::FindFileObject(uint32_t inode_index) const {
+  const auto found = open_files_.find(inode_index);
+  return found == open_files_.end() ? nullptr : found->second;
 }
 
 boost::intrusive_ptr<ExtfsFile> ExtfsDriver::GetFileObject(const InodeRef& inode) {

@@ -1,16 +1,24 @@
 #pragma once
 
+#include <optional>
+
+#include "core/file/filesys/extfs/allocator.h"
 #include "core/file/filesys/extfs/format.h"
 #include "core/file/filesys/extfs/inode.h"
 #include "core/file/filesys/extfs/location.h"
 #include "core/file/filesys/framework/posix.h"
+#include "core/resizer/bitmap.h"
 
 namespace extfs {
 
 class ExtfsFile;
 
-// A mounted ext2, ext3 or ext4 volume. Reads, and changes nothing yet. A volume whose journal
-// holds changes is refused, since it reads wrong without them.
+// A mounted ext2, ext3 or ext4 volume. One whose journal holds changes is refused, since it reads
+// wrong without them.
+//
+// Changes don't go through a journal. Before the first one the volume is marked as in use, and as
+// sound again when all have reached the disk: after a power cut its own system knows that a check
+// is due.
 //
 // "Block" means a block of the file system here, which is one or several of the disk's. Inodes are
 // known by their index, the number minus 1.
@@ -29,35 +37,79 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   bool CanBackup() override { return true; }
   void PrepareToWrite() override;
+  // Inodes, then the groups' descriptors, then the superblock. Free space is counted only here.
+  void FlushMetadata() override;
 
   // --- For the driver's own parts
 
   const SuperBlock& Super() const { return super_; }
   bool Is64Bit() const { return super_.incompatible & k64Bit; }
+  bool IsExt4() const;  // by its features
   bool HasMetadataChecksums() const { return super_.read_only & kMetadataChecksums; }
+  bool HasGroupChecksums() const {
+    return super_.read_only & (kMetadataChecksums | kGroupChecksums);
+  }
+  uint32_t ChecksumSeed() const { return checksum_seed_; }
+  // Says that the volume uses the feature from now on. False when its kind doesn't have it.
+  bool SetRoCompatFeature(ReadOnlyFeature feature);
   uint64_t BlocksCount() const { return blocks_count_; }
   uint32_t BytesPerBlock() const { return block_size_; }
   uint32_t DiskBlocksPerBlock() const { return disk_blocks_per_block_; }
   uint32_t InodeSize() const { return inode_size_; }
+  uint32_t ReservedInodes() const;
 
   // A number whose high half counts only with the 64-bit feature.
   uint64_t Join(uint32_t low, uint32_t high) const {
     return Is64Bit() ? uint64_t(high) << 32 | low : low;
   }
 
-  // Blocks outside the volume raise "The file is corrupted.".
-  BufferRef GetBlockBuffer(uint64_t block);
+  // Blocks outside the volume raise "The file is corrupted.", here and below.
+  void CheckBlocks(uint64_t block, uint64_t count) const;
+  // Those where the volume keeps its groups do so too. Damaged maps and bitmaps offer them to
+  // files.
+  void CheckFileBlocks(uint64_t block, uint64_t count);
+  // With `no_read` for a caller who overwrites all of it at once.
+  BufferRef GetBlockBuffer(uint64_t block, bool no_read = false);
   // `size` bytes that begin `offset` bytes into the block and may run on through the next ones.
   void ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t size);
+  // What lies `filled` bytes behind the start of the block, or further, counts as zeros.
+  void WriteBlocks(const void* from, uint64_t block, uint64_t offset, uint64_t size,
+                   uint64_t filled);
+  void ZeroBlocks(uint64_t block, uint64_t count);
+  void DiscardBlocks(uint64_t block, uint64_t count);  // from the cache, unless they are in use
+
+  uint32_t GroupCount() const { return group_count_; }
+  uint64_t GetGroupStart(uint64_t group) const {
+    return group * super_.blocks_per_group + super_.first_data_block;
+  }
+  uint32_t InodeTableBlocks() const {  // of a group
+    return super_.inodes_per_group / (block_size_ / inode_size_);
+  }
+  // Blocks at the start of the group that hold copies of the superblock and of descriptors, or are
+  // kept free for more of them.
+  uint32_t CountDescriptorBlocks(uint32_t group) const;
+  const GroupDescriptor& GetGroupDescriptor(uint32_t group) const;
+  GroupDescriptor& SetGroupDescriptor(uint32_t group);  // to change it
+  // A figure of a descriptor, whose high half counts only with the 64-bit feature.
+  uint32_t JoinCount(uint16_t low, uint16_t high) const {
+    return Is64Bit() ? high << 16 | low : low;
+  }
+  void SplitCount(uint32_t count, little_uint16_t& low, little_uint16_t& high) const;
+
+  ExtfsBlockAllocator& GetBlockAllocator();
+  ExtfsInodeAllocator& GetInodeAllocator();
 
   InodeRef OpenInode(uint64_t index) { return inodes_.Open(index); }
+  ExtfsInodeCache& Inodes() { return inodes_; }
   // The block that holds the inode's record, and where in it.
   BufferRef GetInodeData(uint64_t index, uint32_t& offset);
   bool IsInodeExcluded(uint32_t index) const;
   uint32_t InodeChecksumSeed(uint32_t index, uint32_t generation) const;
   InodeLocationProcessor& GetLocationProcessor(uint32_t inode_flags);
 
-  // The file that is open for the inode, or a new one.
+  // The file that is open for the inode, or null.
+  ExtfsFile* FindFileObject(uint32_t inode_index) const;
+  // The same, or a new one.
   boost::intrusive_ptr<ExtfsFile> GetFileObject(const InodeRef& inode);
   void ForgetFileObject(uint32_t inode_index) { open_files_.erase(inode_index); }
 
@@ -68,10 +120,13 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void ReadGeometry();
   void CheckCounts() const;
   void ReadGroupDescrs();
+  uint64_t GetDescriptorBlock(uint32_t index) const;
   bool HasSuperBlockCopy(uint64_t group) const;
-  uint16_t GroupDescChecksum(uint32_t group, const uint8_t* descriptor) const;
-  uint64_t GetInodeTableBlock(uint32_t group) const;
-  void CheckBlocks(uint64_t block, uint64_t count) const;
+  uint16_t GroupDescChecksum(uint32_t group) const;
+
+  void WriteGroupDescrs();
+  void WriteSuperBlock();
+  void SetState(uint16_t state);
 
   const uint8_t* const filter_;
   const uint32_t filter_size_;
@@ -85,10 +140,17 @@ class ExtfsDriver : public FileSystemDriverPosix {
   uint32_t inode_size_ = 0;
   uint32_t group_count_ = 0;
   uint32_t descriptor_size_ = 0;
-  std::unique_ptr<uint8_t[]> descriptors_;  // of all groups
+  uint32_t descriptors_together_ = 0;   // blocks of them that follow the superblock
+  std::vector<uint8_t> descriptors_;    // of all groups
+  std::vector<BlockRun> group_blocks_;  // no file's, ascending; empty until something is written
+  resizer::Bitmap changed_groups_;
+  bool super_changed_ = false;
+  bool marked_in_use_ = false;
 
   LegacyLocationProcessor indirect_maps_{*this};
   ExtentsLocationProcessor extent_trees_{*this};
+  std::optional<ExtfsBlockAllocator> block_allocator_;
+  std::optional<ExtfsInodeAllocator> inode_allocator_;
   ExtfsInodeCache inodes_{*this};
   std::map<uint32_t, ExtfsFile*> open_files_;  // by inode index
 };

@@ -59,7 +59,8 @@ struct SuperBlock {
   little_uint32_t inodes_per_group;
   uint8_t unused_2c[12];
   little_uint16_t magic;
-  uint8_t unused_3a[14];
+  little_uint16_t state;
+  uint8_t unused_3c[12];
   little_uint32_t creator_os;
   little_uint32_t revision;
   uint8_t unused_50[4];
@@ -100,25 +101,49 @@ struct SuperBlock {
 static_assert(sizeof(SuperBlock) == 1024 && offsetof(SuperBlock, checksum_seed) == 0x270);
 
 inline constexpr uint16_t kSuperBlockMagic = 0xEF53;
+inline constexpr uint16_t kUnmounted = 1;  // of `state`: all that was changed is on the disk
 inline constexpr uint8_t kCrc32cChecksums = 1;
 inline constexpr uint32_t kUnsignedHash = 2;  // of `flags`: names were hashed as unsigned bytes
 
-// Without the 64-bit feature a descriptor has the first 32 bytes only.
+// Without the 64-bit feature a descriptor has the first 32 bytes only, and no high halves.
 struct GroupDescriptor {
-  uint8_t unused_00[8];
+  little_uint32_t block_bitmap;
+  little_uint32_t inode_bitmap;
   little_uint32_t inode_table;  // its first block
-  uint8_t unused_0c[18];
+  little_uint16_t free_blocks;
+  little_uint16_t free_inodes;
+  little_uint16_t directories;
+  little_uint16_t flags;
+  uint8_t unused_14[4];
+  little_uint16_t block_bitmap_checksum;
+  little_uint16_t inode_bitmap_checksum;
+  little_uint16_t unused_inodes;  // at the end of the table, where it may hold anything
   little_uint16_t checksum;
-  uint8_t unused_20[8];
+  little_uint32_t block_bitmap_high;
+  little_uint32_t inode_bitmap_high;
   little_uint32_t inode_table_high;
-  uint8_t unused_2c[20];
+  little_uint16_t free_blocks_high;
+  little_uint16_t free_inodes_high;
+  little_uint16_t directories_high;
+  little_uint16_t unused_inodes_high;
+  uint8_t unused_34[4];
+  little_uint16_t block_bitmap_checksum_high;
+  little_uint16_t inode_bitmap_checksum_high;
+  uint8_t unused_3c[4];
 };
 static_assert(sizeof(GroupDescriptor) == 64 && offsetof(GroupDescriptor, checksum) == 0x1E);
+
+// Only with checksums of groups or of all metadata. The bitmap was never written.
+enum GroupFlag : uint16_t {
+  kNoInodeBitmap = 0x1,
+  kNoBlockBitmap = 0x2,
+};
 
 enum InodeFlag : uint32_t {
   kIndexedDirectory = 0x1000,
   kCountsBlocks = 0x40000,  // `sectors` is in blocks of the file system
   kHasExtents = 0x80000,
+  kInheritsProject = 0x20000000,
 };
 
 struct InodeRecord {
@@ -145,7 +170,8 @@ struct InodeRecord {
   little_uint16_t group_high;
   little_uint16_t checksum;
   uint8_t unused_7e[2];
-  // Small records end here. In larger ones `extra_size` tells how much of the rest is in use.
+  // Small records end here. In larger ones `extra_size` tells how much of the rest is in use, its
+  // own field included. Extended attributes may follow.
   little_uint16_t extra_size;
   little_uint16_t checksum_high;
   little_uint32_t change_time_extra;
@@ -153,8 +179,50 @@ struct InodeRecord {
   little_uint32_t access_time_extra;
   little_int32_t creation_time;
   little_uint32_t creation_time_extra;
+  uint8_t unused_98[4];
+  little_uint32_t project;
 };
-static_assert(sizeof(InodeRecord) == 152 && offsetof(InodeRecord, extra_size) == 128);
+static_assert(sizeof(InodeRecord) == 160 && offsetof(InodeRecord, extra_size) == 128);
+
+// A block of extended attributes, which several files can share. Entries follow it.
+struct AttributeHeader {
+  little_uint32_t magic;
+  little_uint32_t references;
+  little_uint32_t blocks;
+  little_uint32_t hash;
+  little_uint32_t checksum;
+  uint8_t unused[12];
+};
+static_assert(sizeof(AttributeHeader) == 32);
+
+inline constexpr uint32_t kAttributeMagic = 0xEA020000;  // also before those in an inode's record
+
+// The name follows it. The first one whose first four bytes are 0 ends the entries.
+struct AttributeEntry {
+  uint8_t name_length;
+  uint8_t name_index;  // what stands before the name
+  little_uint16_t value_offset;
+  little_uint32_t value_inode;
+  little_uint32_t value_size;
+  little_uint32_t hash;
+};
+static_assert(sizeof(AttributeEntry) == 16);
+
+// Access lists are kept shorter than they are handed out: most of their entries have no id.
+struct AccessEntry {
+  little_uint16_t tag;
+  little_uint16_t permissions;
+};
+static_assert(sizeof(AccessEntry) == 4);
+
+enum AccessTag : uint16_t {
+  kOwner = 0x1,
+  kNamedUser = 0x2,  // an id follows, here and for kNamedGroup
+  kOwningGroup = 0x4,
+  kNamedGroup = 0x8,
+  kMask = 0x10,
+  kOthers = 0x20,
+};
 
 // The root of an extent tree is the inode's block area, its other nodes are blocks.
 struct ExtentHeader {
@@ -195,12 +263,16 @@ struct EntryHeader {
 
   // The number that doesn't fit stands for an entry that fills a block of 65,536 bytes.
   uint32_t Length() const { return length == 0xFFFF ? 0x10000 : uint32_t(length); }
+  void SetLength(uint32_t value) { length = value == 0x10000 ? 0xFFFF : uint16_t(value); }
 };
 static_assert(sizeof(EntryHeader) == 8);
 
+inline constexpr uint32_t kLongestName = 255;
+inline constexpr uint8_t kEntryTail = 0xDE;  // as a type
+
 // May end a block of entries, and looks like a free one.
 struct EntryTail {
-  EntryHeader header;  // 0, 12, 0, 0xDE
+  EntryHeader header;
   little_uint32_t checksum;
 };
 static_assert(sizeof(EntryTail) == 12);

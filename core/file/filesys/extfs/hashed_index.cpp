@@ -16,24 +16,45 @@ constexpr uint8_t kMostLevels = 1;
 
 using BufferRef = FileSystemBufferHolder::BufferRef;
 
-// The entries of an index block, sorted by hash. `most` of them fit behind the offset.
-std::span<const IndexEntry> ReadEntries(ExtfsDriver& driver, const ExtfsInode& directory,
-                                        const BufferRef& block, uint32_t offset, uint32_t most) {
+// The place behind the room for entries, which begin at the offset. A block without room for a
+// checksum has none.
+uint64_t FindTail(const BufferRef& block, uint32_t offset) {
+  const uint64_t tail = offset + block.At<IndexLimits>(offset).limit * sizeof(IndexEntry);
+  return tail + sizeof(IndexTail) <= block.Size() ? tail : 0;
+}
+
+uint32_t Checksum(const ExtfsInode& directory, const BufferRef& block, uint32_t offset) {
+  IndexTail tail = block.At<IndexTail>(FindTail(block, offset));
+  tail.checksum = 0;
+  const uint32_t size = offset + block.At<IndexLimits>(offset).count * sizeof(IndexEntry);
+  block.CheckRange(0, size);
+  return Crc32c(Crc32c(directory.ChecksumSeed(), block.Data(), size), &tail, sizeof(tail));
+}
+
+// The entries of an index block, sorted by hash.
+std::span<const IndexEntry> ReadEntries(const ExtfsDriver& driver, const ExtfsInode& directory,
+                                        const BufferRef& block, bool is_root) {
+  const uint32_t block_size = driver.BytesPerBlock();
+  uint32_t offset = sizeof(EntryHeader);
+  uint32_t room = block_size - offset;
+  if (is_root) {
+    const auto& root = block.At<IndexRoot>(0);
+    Require(root.dot.Length() == 12 && root.dot_dot.Length() == block_size - 12, kHere.At());
+    offset = sizeof(root);
+    room = block_size - 24 - root.info_length;
+  } else {
+    Require(IsIndexNode(driver, block), kHere.At());
+  }
   const auto& limits = block.At<IndexLimits>(offset);
+  const uint32_t most = room / sizeof(IndexEntry);
   const bool has_checksums = driver.HasMetadataChecksums();
   Require(limits.limit == most || (has_checksums && limits.limit + 1u == most), kHere.At());
   Require(limits.count != 0 && limits.count <= limits.limit, kHere.At());
-  const uint32_t size = limits.count * sizeof(IndexEntry);
-  block.CheckRange(offset, size);
+  block.CheckRange(offset, limits.count * sizeof(IndexEntry));
 
-  // A block without room for a checksum has none.
-  const uint64_t tail_offset = offset + limits.limit * sizeof(IndexEntry);
-  if (has_checksums && !IsBufferVerified(block) &&
-      tail_offset + sizeof(IndexTail) <= block.Size()) {
-    IndexTail tail = block.At<IndexTail>(tail_offset);
-    const uint32_t stored = std::exchange(tail.checksum, 0);
-    const uint32_t sum = Crc32c(directory.ChecksumSeed(), block.Data(), offset + size);
-    Require(stored == Crc32c(sum, &tail, sizeof(tail)), kHere.At());
+  if (const uint64_t tail = FindTail(block, offset);
+      tail && has_checksums && !IsBufferVerified(block)) {
+    Require(block.At<IndexTail>(tail).checksum == Checksum(directory, block, offset), kHere.At());
     MarkBufferVerified(block);
   }
   return {&block.At<IndexEntry>(offset), limits.count};
@@ -57,15 +78,28 @@ HashVersion ChooseHashVersion(uint8_t version) {
 
 }  // namespace
 
+bool IsIndexNode(const ExtfsDriver& driver, const BufferRef& block) {
+  const auto& header = block.At<EntryHeader>(0);
+  return header.inode == 0 && header.Length() == driver.BytesPerBlock() &&
+         header.name_length == 0 && header.type == 0;
+}
+
+void VerifyDXBlock(const ExtfsDriver& driver, const ExtfsInode& directory, const BufferRef& block,
+                   bool is_root) {
+  ReadEntries(driver, directory, block, is_root);
+}
+
+void CommitIndexRoot(const ExtfsDriver& driver, const ExtfsInode& directory, BufferRef& root) {
+  const uint64_t tail = FindTail(root, sizeof(IndexRoot));
+  if (!tail || !driver.HasMetadataChecksums()) return;
+  root.Change<IndexTail>(tail).checksum = Checksum(directory, root, sizeof(IndexRoot));
+}
+
 std::vector<uint32_t> LookupInDXTree(ExtfsDriver& driver, ExtfsInode& directory,
                                      std::string_view name) {
-  const uint32_t block_size = driver.BytesPerBlock();
   const BufferRef root_block = directory.GetBlock(0);
+  const auto entries = ReadEntries(driver, directory, root_block, true);
   const auto& root = root_block.At<IndexRoot>(0);
-  Require(root.dot.Length() == 12 && root.dot_dot.Length() == block_size - 12, kHere.At());
-  const auto entries =
-      ReadEntries(driver, directory, root_block, sizeof(root),
-                  uint32_t(block_size - 24 - root.info_length) / sizeof(IndexEntry));
   const HashVersion version = ChooseHashVersion(root.hash_version);
   if (root.levels > kMostLevels) throw Common::Error(kHere.At(), Common::kNotSupported);
 
@@ -79,15 +113,9 @@ std::vector<uint32_t> LookupInDXTree(ExtfsDriver& driver, ExtfsInode& directory,
   std::vector<uint32_t> leaves;
   for (const uint32_t block : blocks) {
     const BufferRef node = directory.GetBlock(block);
-    const auto& header = node.At<EntryHeader>(0);
-    Require(header.inode == 0 && header.Length() == block_size && header.name_length == 0 &&
-                header.type == 0,
-            kHere.At());
-    SearchDXEntries(ReadEntries(driver, directory, node, sizeof(header),
-                                uint32_t(block_size - sizeof(header)) / sizeof(IndexEntry)),
-                    hash, leaves);
+    SearchDXEntries(ReadEntries(driver, directory, node, false), hash, leaves);
     // A damaged index can name the same blocks over and over.
-    Require(leaves.size() <= directory.GetSize() / block_size, kHere.At());
+    Require(leaves.size() <= directory.GetSize() / driver.BytesPerBlock(), kHere.At());
   }
   return leaves;
 }

@@ -12,4 +12,13 @@ namespace extfs {
 std::vector<uint32_t> LookupInDXTree(ExtfsDriver& driver, ExtfsInode& directory,
                                      std::string_view name);
 
+// Whether the block, from an indexed directory and not its first one, belongs to the index.
+bool IsIndexNode(const ExtfsDriver& driver, const FileSystemBufferHolder::BufferRef& block);
+// Checks a block of the index, whose root is the directory's first block.
+void VerifyDXBlock(const ExtfsDriver& driver, const ExtfsInode& directory,
+                   const FileSystemBufferHolder::BufferRef& block, bool is_root);
+// After a change to the entry for the parent, which lies there.
+void CommitIndexRoot(const ExtfsDriver& driver, const ExtfsInode& directory,
+                     FileSystemBufferHolder::BufferRef& root);
+
 }  // namespace extfs

@@ -1,61 +1,99 @@
 #pragma once
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
 
-#include "core/file/filesys/extfs/format.h"
+#include "core/file/filesys/extfs/allocator.h"
+#include "core/file/filesys/extfs/inode_fields.h"
 #include "core/file/filesys/extfs/location.h"
-#include "core/file/filesys/framework/driver_objects.h"
 
 namespace extfs {
 
-// A file, directory, link or device, as its record describes it. There is one object for all who
-// use the inode, and it lives at least as long as an InodeRef to it.
-class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode> {
+inline constexpr uint32_t kDefaultPermissions = 0xF000;  // those usual for the type
+
+// What a new inode begins with.
+struct NewInode {
+  uint32_t type;  // a FileTypeCode
+  uint32_t permissions = kDefaultPermissions;
+  uint32_t major = 0;  // of a device
+  uint32_t minor = 0;
+};
+
+// A file, directory, link or device. There is one object for all who use the inode, and it lives at
+// least as long as an InodeRef to it. Changes are kept here until WriteBack.
+class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public InodeFields {
  public:
   // Only the cache makes them. Raises kOpenFailed for an inode that no directory names.
   ExtfsInode(ExtfsDriver& driver, uint64_t index);
+  // A new one for the directory given, without links yet.
+  ExtfsInode(ExtfsDriver& driver, uint64_t index, const InodeFields& parent, const NewInode& what);
 
   uint32_t Index() const { return index_; }
-  const InodeRecord& Record() const { return record_; }  // fields without room are 0
   uint32_t ChecksumSeed() const { return checksum_seed_; }
   PathCache& Path() { return path_; }
-  // Whether it's a directory with a hash tree.
-  bool IsIndexed() const { return record_.flags & kIndexedDirectory; }
-
-  FileTypeCode GetFileType() const;
-  uint64_t GetSize() const;         // in bytes
-  uint64_t GetSizeOnDisk() const;   // in bytes
-  uint64_t GetStartSector() const;  // the disk's block, or 0 without data
-  uint32_t GetLinkCount() const;
-  uint32_t GetOwnerId() const { return record_.owner_high << 16 | record_.owner; }
-  uint32_t GetGroupId() const { return record_.group_high << 16 | record_.group; }
-  uint32_t GetDeviceMajor() const;
-  uint32_t GetDeviceMinor() const;
   std::string GetSymbolicLinkTarget();  // of a link only
 
-  // In milliseconds since 1970.
-  int64_t GetModificationTime() const;
-  int64_t GetChangeTime() const;
-  int64_t GetAccessTime() const;
-  int64_t GetCreationTime() const;  // 0 when the record has no room for it
-
   // Where the data lie, from this block of the file on.
-  BlockRun Lookup(uint64_t block);
+  FileRun Lookup(uint64_t block) { return Map().Lookup(*this, block); }
   // A block of the data through the cache, not checked yet. A hole is a fault.
   FileSystemBufferHolder::BufferRef GetBlock(uint64_t block);
 
- private:
-  void VerifyChecksum(const uint8_t* record, uint32_t size, bool whole_checksum) const;
-  uint64_t GetBlockCount() const;
-  bool HasDataBlocks() const;
+  // --- Changes
 
-  ExtfsDriver& driver_;
+  InodeRecord& Change() {
+    changed_ = true;
+    return *reinterpret_cast<InodeRecord*>(bytes_.data());
+  }
+  void WriteBack();
+
+  // Raises kSeekFailed for more bytes than the file can have, here or under Linux.
+  void CheckSize(uint64_t size) const;
+  void SetSize(uint64_t size);
+  // What comes to the file reads as zeros, and nothing stays behind a new end.
+  void Truncate(uint64_t size);
+
+  // Free blocks to fill, at most `wanted`, for the hole that begins with the file's block given.
+  AllocatedBlocks Allocate(uint64_t block, uint64_t wanted);
+  // Puts them there.
+  void MapBlocks(uint64_t block, AllocatedBlocks& filled);
+  // The same for a hole's own blocks, where they lie.
+  void MapUnwritten(uint64_t block, const BlockRun& filled);
+  void SetBlockCount(uint64_t count);  // see GetBlockCount
+
+  // Raises kCreateFailed when there is no room for one more.
+  void CheckLinkCount() const;
+  void IncLinkCount();
+  void DecLinkCount();  // of a directory: for one below it
+  // Takes one name away, and with the last one all that the inode has. Calls `clear_entry`, which
+  // can't fail, as soon as nothing else can keep the file from going. A failure before leaves the
+  // file as it was, one after it only blocks that nobody uses.
+  void Remove(const std::function<void()>& clear_entry);
+
+  // In milliseconds since 1970. What the record can't hold becomes the nearest that it can.
+  void SetTimes(int64_t modification, int64_t creation, int64_t access);
+  void MarkChanged();   // now: the inode itself
+  void MarkModified();  // now: the data too
+  void SetPermissions(uint32_t permissions);
+  void SetOwner(uint32_t user, uint32_t group);
+  void SetSymbolicLinkTarget(const std::string& target);  // raises kCreateFailed for a bad one
+
+  friend void intrusive_ptr_release(ExtfsInode* inode) { inode->Release(); }
+
+ private:
+  InodeLocationProcessor& Map() const;
+  bool HasMap() const;
+  void MarkDeleted();
+  uint32_t ComputeChecksum() const;
+  void WriteTime(little_int32_t& seconds, little_uint32_t& extra, int64_t time);
+  void FreeBlocks(ExtentList& released);
+  void Release();
+
   const uint32_t index_;
-  InodeRecord record_{};
   uint32_t checksum_seed_ = 0;
+  bool changed_ = false;
   PathCache path_;
 };
 
@@ -66,9 +104,16 @@ class ExtfsInodeCache {
  public:
   explicit ExtfsInodeCache(ExtfsDriver& driver) : driver_(driver) {}
   InodeRef Open(uint64_t index);
+  InodeRef Create(uint64_t index, const InodeFields& parent, const NewInode& what);
+  // One that can't be written stays changed and stops none of the others.
+  void WriteBackAll();
+  // Of a removed inode, whose number can belong to another one from now on.
+  void Drop(ExtfsInode& inode);
 
  private:
   void Trim();
+  // Whether all that the inode says is in its table.
+  static bool TryWriteBack(ExtfsInode& inode);
 
   ExtfsDriver& driver_;
   std::map<uint64_t, std::unique_ptr<ExtfsInode>> inodes_;

@@ -20,12 +20,12 @@ ExtfsBaseIterator::ExtfsBaseIterator(ExtfsDriver& driver, uint64_t directory_id,
 void ExtfsBaseIterator::Describe(const DirectoryEntry& entry) {
   entry_ = entry;
   Common::Utf8ToUtf16(name_, entry_.name.data(), uint32_t(entry_.name.size()));
-  inode_.reset();
+  fields_.reset();
 }
 
-ExtfsInode& ExtfsBaseIterator::Inode() {
-  if (!inode_) inode_ = driver_.OpenInode(entry_.inode_index);
-  return *inode_;
+const InodeFields& ExtfsBaseIterator::Fields() {
+  if (!fields_) fields_.emplace(*driver_.OpenInode(entry_.inode_index));
+  return *fields_;
 }
 
 bool ExtfsBaseIterator::Next() {
@@ -41,12 +41,13 @@ std::unique_ptr<file_identifier> ExtfsBaseIterator::GetIdentifier() {
 }
 
 uint32_t ExtfsBaseIterator::FileType() {
-  return entry_.type == kUnknownType ? Inode().GetFileType() : entry_.type;
+  return entry_.type == kUnknownType ? Fields().GetFileType() : entry_.type;
 }
 
 const char16_t* ExtfsBaseIterator::SymbolicLinkTarget() {
-  if (Inode().GetFileType() != kSymbolicLink) return nullptr;
-  Common::Utf8ToUtf16(target_, Inode().GetSymbolicLinkTarget().c_str());
+  if (Fields().GetFileType() != kSymbolicLink) return nullptr;
+  const std::string target = driver_.OpenInode(entry_.inode_index)->GetSymbolicLinkTarget();
+  Common::Utf8ToUtf16(target_, target.c_str());
   return target_.c_str();
 }
 

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "core/file/filesys/extfs/extent_list.h"
+#include "core/file/filesys/extfs/format.h"
 #include "core/file/filesys/framework/buffer_holder.h"
 
 // Where the blocks of a file lie. An inode says it in one of two ways, and each has a processor
@@ -14,9 +16,11 @@ class ExtfsInode;
 inline constexpr uint64_t kHole = UINT64_MAX;
 
 // Blocks of a file that follow each other on the disk too, or that all read as zeros.
-struct BlockRun {
+struct FileRun {
   uint64_t block;  // on the volume, or kHole
   uint64_t count;
+  // Where a hole's blocks lie when the file has some there that were never written.
+  uint64_t unwritten = kHole;
 };
 
 // The blocks of one inode's map that were read last, one a level. A walk through the file needs
@@ -27,6 +31,8 @@ class PathCache {
 
   // Raises "The file is corrupted." for more levels than any map has.
   FileSystemBufferHolder::BufferRef GetIndirect(uint64_t block, uint32_t level);
+  // Before blocks of the map are freed.
+  void Clear() { slots_.clear(); }
 
  private:
   struct Slot {
@@ -38,16 +44,29 @@ class PathCache {
   std::vector<Slot> slots_;
 };
 
+// What changes a map either succeeds or leaves it leading to the same data. It marks the inode as
+// changed, and counts the blocks that the map itself takes.
 class InodeLocationProcessor {
  public:
   explicit InodeLocationProcessor(ExtfsDriver& driver) : driver_(driver) {}
   virtual ~InodeLocationProcessor() = default;
 
+  virtual uint64_t GetMaxBlocks() const = 0;  // that a file can have
   // Of an inode with data: a place to sort files by, since the map itself may lie there.
-  virtual uint64_t GetFirstBlock(const ExtfsInode& inode) = 0;
+  virtual uint64_t GetFirstBlock(const InodeRecord& inode) const = 0;
   // The run that begins with the file's block given. Past the last one that a map can hold,
   // kSeekFailed is raised.
-  virtual BlockRun Lookup(ExtfsInode& inode, uint64_t block) = 0;
+  virtual FileRun Lookup(ExtfsInode& inode, uint64_t block) = 0;
+
+  virtual void InitBlockMap(InodeRecord& inode) const = 0;
+  // How many blocks can enter the map in one step from this one on.
+  virtual uint64_t MostAtOnce(uint64_t block) const = 0;
+  // Puts the run in place of a hole, or of a part of it. Counts its blocks too if they are new:
+  // `run` can also lie where the hole's own blocks do, which are written from now on.
+  virtual void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) = 0;
+  // Takes all blocks of the file from this one on out of the map, and those that the map doesn't
+  // need without them. Raises before it changes anything.
+  virtual void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) = 0;
 
  protected:
   ExtfsDriver& driver_;
@@ -57,16 +76,29 @@ class InodeLocationProcessor {
 class LegacyLocationProcessor : public InodeLocationProcessor {
  public:
   using InodeLocationProcessor::InodeLocationProcessor;
-  uint64_t GetFirstBlock(const ExtfsInode& inode) override;
-  BlockRun Lookup(ExtfsInode& inode, uint64_t block) override;
+  uint64_t GetMaxBlocks() const override;
+  uint64_t GetFirstBlock(const InodeRecord& inode) const override;
+  FileRun Lookup(ExtfsInode& inode, uint64_t block) override;
+  void InitBlockMap(InodeRecord& inode) const override;
+  uint64_t MostAtOnce(uint64_t block) const override;
+  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) override;
+  void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) override;
+
+ private:
+  uint32_t PerBlock() const;  // entries
 };
 
 // The map of ext4: a tree of extents.
 class ExtentsLocationProcessor : public InodeLocationProcessor {
  public:
   using InodeLocationProcessor::InodeLocationProcessor;
-  uint64_t GetFirstBlock(const ExtfsInode& inode) override;
-  BlockRun Lookup(ExtfsInode& inode, uint64_t block) override;
+  uint64_t GetMaxBlocks() const override { return UINT32_MAX; }
+  uint64_t GetFirstBlock(const InodeRecord& inode) const override;
+  FileRun Lookup(ExtfsInode& inode, uint64_t block) override;
+  void InitBlockMap(InodeRecord& inode) const override;
+  uint64_t MostAtOnce(uint64_t) const override { return kLongestExtent; }
+  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) override;
+  void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) override;
 };
 
 }  // namespace extfs

@@ -105,9 +105,13 @@ void ExtfsDriver::ReadGeometry() {
   group_count_ = uint32_t(groups);
 }
 
+uint32_t ExtfsDriver::ReservedInodes() const {
+  return super_.revision ? super_.first_inode - 1 : kReservedInodes;
+}
+
 // What a damaged superblock shows by figures that can't be.
 void ExtfsDriver::CheckCounts() const {
-  const uint32_t reserved = super_.revision ? super_.first_inode - 1 : kReservedInodes;
+  const uint32_t reserved = ReservedInodes();
   Require(reserved >= kReservedInodes && reserved < super_.inodes_count, kHere.At());
   Require(super_.free_inodes <= super_.inodes_count - reserved, kHere.At());
 
@@ -118,67 +122,31 @@ void ExtfsDriver::CheckCounts() const {
           kHere.At());
 }
 
-// A table behind the superblock. With meta groups it ends early, and the rest lies in pieces of one
-// block, each in the first group that it describes.
 void ExtfsDriver::ReadGroupDescrs() {
-  const uint32_t per_block = block_size_ / descriptor_size_;
-  const uint32_t blocks = (group_count_ - 1) / per_block + 1;
-  const bool in_pieces = super_.incompatible & kMetaGroups;
-  const uint32_t together = in_pieces ? uint32_t(super_.first_meta_group) : blocks;
-  Require(together <= blocks, kHere.At());
+  const uint32_t blocks = (group_count_ - 1) / (block_size_ / descriptor_size_) + 1;
+  descriptors_together_ =
+      super_.incompatible & kMetaGroups ? uint32_t(super_.first_meta_group) : blocks;
+  Require(descriptors_together_ <= blocks, kHere.At());
 
   const uint64_t first_group_size =
       std::min<uint64_t>(blocks_count_ - super_.first_data_block, super_.blocks_per_group);
-  const uint32_t inode_blocks = super_.inodes_per_group / (block_size_ / inode_size_);
-  Require(first_group_size > std::max(inode_blocks + 4, together), kHere.At());
+  Require(first_group_size > std::max(InodeTableBlocks() + 4, descriptors_together_), kHere.At());
 
   const uint64_t size = uint64_t(blocks) * block_size_;
   if (size > INT32_MAX) AllocationGuard::NewHandlerImpl();
-  descriptors_.reset(new uint8_t[size]);
-  ReadBlocks(descriptors_.get(), super_.first_data_block + 1, 0, uint64_t(together) * block_size_);
-  for (uint32_t i = together; i < blocks; ++i) {
-    const uint64_t group = uint64_t(i) * per_block;
-    const uint64_t start = group * super_.blocks_per_group + super_.first_data_block;
-    ReadBlocks(descriptors_.get() + uint64_t(i) * block_size_, start + HasSuperBlockCopy(group), 0,
-               block_size_);
+  // The last one may be short, and is still seen as a whole one.
+  descriptors_.resize(size + sizeof(GroupDescriptor));
+  ReadBlocks(descriptors_.data(), super_.first_data_block + 1, 0,
+             uint64_t(descriptors_together_) * block_size_);
+  for (uint32_t i = descriptors_together_; i < blocks; ++i) {
+    ReadBlocks(&descriptors_[uint64_t(i) * block_size_], GetDescriptorBlock(i), 0, block_size_);
   }
+  changed_groups_.Resize(group_count_);
 
-  if (!(super_.read_only & (kMetadataChecksums | kGroupChecksums))) return;
+  if (!HasGroupChecksums()) return;
   for (uint32_t group = 0; group < group_count_; ++group) {
-    const uint8_t* descriptor = descriptors_.get() + uint64_t(group) * descriptor_size_;
-    Require(reinterpret_cast<const GroupDescriptor*>(descriptor)->checksum ==
-                GroupDescChecksum(group, descriptor),
-            kHere.At());
+    Require(GetGroupDescriptor(group).checksum == GroupDescChecksum(group), kHere.At());
   }
-}
-
-bool ExtfsDriver::HasSuperBlockCopy(uint64_t group) const {
-  if (super_.compatible & kTwoSuperBlockCopies) {
-    return group == 0 || group == super_.copy_groups[0] || group == super_.copy_groups[1];
-  }
-  if (!(super_.read_only & kSparseSuperBlocks) || group <= 1) return true;
-  for (const uint64_t base : {3, 5, 7}) {
-    uint64_t power = base;
-    while (power < group) power *= base;
-    if (power == group) return true;
-  }
-  return false;
-}
-
-uint16_t ExtfsDriver::GroupDescChecksum(uint32_t group, const uint8_t* descriptor) const {
-  constexpr uint32_t kBefore = offsetof(GroupDescriptor, checksum);
-  constexpr uint32_t kBehind = kBefore + sizeof(GroupDescriptor::checksum);
-  const little_uint32_t number(group);
-  if (HasMetadataChecksums()) {
-    uint32_t crc = Crc32c(checksum_seed_, &number, sizeof(number));
-    crc = Crc32c(crc, descriptor, kBefore);
-    crc = Crc32c(crc, "\0", sizeof(GroupDescriptor::checksum));
-    return uint16_t(Crc32c(crc, descriptor + kBehind, descriptor_size_ - kBehind));
-  }
-  uint16_t crc = Crc16(0xFFFF, super_.uuid, sizeof(super_.uuid));
-  crc = Crc16(crc, &number, sizeof(number));
-  crc = Crc16(crc, descriptor, kBefore);
-  return Crc16(crc, descriptor + kBehind, descriptor_size_ - kBehind);
 }
 
 }  // namespace extfs

@@ -6,21 +6,23 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/clusters"};
 
-bool IsValid(const fat::FSInfo& info, uint32_t cluster_count) {
-  return info.lead_signature == info.kLeadSignature && info.signature == info.kSignature &&
-         info.free_clusters < cluster_count;
+bool IsValid(const fat::FSInfo& info) {
+  return info.lead_signature == info.kLeadSignature && info.signature == info.kSignature;
 }
 
 }  // namespace
 
 uint32_t FATDriver::GetAvailableClusters() {
-  if (free_clusters_) return *free_clusters_;
-  if (layout_.fs_info_sector) {
+  if (!free_clusters_ && layout_.fs_info_sector) {
     const auto info = GetBuffer(layout_.fs_info_sector, 1).At<fat::FSInfo>(0);
-    const uint32_t free = info.free_clusters + uint32_t(unsaved_freed_);
-    if (IsValid(info, layout_.cluster_count) && free < layout_.cluster_count) free_clusters_ = free;
+    if (IsValid(info) && info.free_clusters < layout_.cluster_count) {
+      free_clusters_ = info.free_clusters + uint32_t(unsaved_freed_);
+    }
   }
-  if (!free_clusters_) free_clusters_ = table_->CountFree();
+  // A sum that can't be shows that the sector didn't tell the truth.
+  if (!free_clusters_ || *free_clusters_ > layout_.cluster_count) {
+    free_clusters_ = table_->CountFree();
+  }
   return *free_clusters_;
 }
 
@@ -32,16 +34,29 @@ void FATDriver::CountFreed(int32_t clusters) {
 void FATDriver::FlushMetadata() {
   if (unsaved_freed_ == 0 || !layout_.fs_info_sector) return;
   BufferRef sector = GetBuffer(layout_.fs_info_sector, 1);
-  const auto& known = sector.At<fat::FSInfo>(0);
-  // A count that was never right isn't made so by adding to it.
-  if (IsValid(known, layout_.cluster_count)) {
+  if (IsValid(sector.At<fat::FSInfo>(0))) {
     const uint32_t free = GetAvailableClusters();
     sector.Change<fat::FSInfo>(0).free_clusters = free;
   }
   unsaved_freed_ = 0;
 }
 
+// Until the disk has forgotten a directory, its clusters hold nothing else: other bytes would be
+// taken for entries after a power cut.
+void FATDriver::ForgetFreedDirectories() {
+  if (!directory_freed_) return;
+  FlushBuffers();
+  FlushDisk();
+  directory_freed_ = false;
+}
+
+void FATDriver::FreeDirectory(uint32_t first_cluster) {
+  directory_freed_ = true;
+  FreeClusterChain(first_cluster);
+}
+
 uint32_t FATDriver::AllocateCluster() {
+  ForgetFreedDirectories();
   if (free_run_.start == free_run_.end && !table_->FindFreeRun(free_run_)) {
     throw FileDiskFull(kHere.At());
   }
@@ -62,6 +77,7 @@ void FATDriver::FreeClusterChain(uint32_t first_cluster) {
 }
 
 uint32_t FATDriver::TakeFreeRun(uint32_t cluster_count) {
+  ForgetFreedDirectories();
   // Runs that the table gives in pieces are joined. Around the table once, and to the end of what
   // the search began in.
   FreeRun found = free_run_;

@@ -74,6 +74,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   Entry& ChangeEntry(size_t place) {
     return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry));
   }
+  const BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
   size_t FindEntryOrNone(const std::u16string& name) const;
   size_t CreateEntry(const std::u16string& name, size_t skipped = kNone);
   size_t CreateEntries(const std::vector<fat::ShortEntry>& entries);

@@ -158,6 +158,7 @@ void FATDriver::FATDirectory::Grow() {
   const uint32_t cluster = driver_.AllocateCluster();
   try {
     driver_.WriteZeros(layout.FirstSector(cluster), layout.sectors_per_cluster);
+    driver_.FlushDisk();
     buffers_.push_back(driver_.GetCluster(cluster));
     driver_.Table().SetEntry(last, cluster);
   } catch (...) {
@@ -212,7 +213,7 @@ void FATDriver::FATDirectory::RemoveDir(const std::u16string& name) {
   const size_t place = FindEntry(name);
   const uint32_t first_cluster = driver_.Layout().FirstCluster(EntryAt(place));
   DeleteEntry(place);
-  driver_.FreeClusterChain(first_cluster);
+  driver_.FreeDirectory(first_cluster);
 }
 
 void FATDriver::FATDirectory::CreateDir(const std::u16string& name) {
@@ -237,6 +238,7 @@ void FATDriver::FATDirectory::CreateDir(const std::u16string& name) {
     name_directory(entries[0], fat::kSelfName, cluster);
     name_directory(entries[1], fat::kParentName, uint32_t(Id()));
     driver_.WriteNoCache(contents->data, layout.FirstSector(cluster), layout.sectors_per_cluster);
+    driver_.FlushDisk();
 
     const size_t place = CreateEntry(name);
     ChangeEntry(place).attributes = fat::kDirectoryAttribute;
@@ -272,11 +274,30 @@ void FATDriver::FATDirectory::Rename(const std::u16string& name, DirectoryObject
   entry = old;
   entry.name = short_name;
   entry.shown_in_lower_case = 0;
+  // Names that aren't written together: the disk has the new one before it loses the old one. With
+  // both, a check keeps one of them.
+  const bool apart = destination.BufferOf(new_place).FirstBlock() != BufferOf(place).FirstBlock();
+  if (apart) {
+    try {
+      driver_.FlushBuffers();
+      driver_.FlushDisk();
+    } catch (...) {
+      destination.DeleteEntry(new_place);
+      throw;
+    }
+  }
   DeleteEntry(place);
   if (!is_move) RekeyOpenFile(place, new_place);
   if (moved) {
     constexpr size_t kParentPlace = 1;
     static_cast<FATDirectory&>(*moved).SetFirstCluster(kParentPlace, uint32_t(destination.Id()));
+  }
+  if (apart) {
+    try {
+      driver_.FlushBuffers();
+    } catch (const Common::Error&) {
+      // What couldn't be written waits for the next flush, which tells.
+    }
   }
 }
 

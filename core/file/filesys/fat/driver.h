@@ -13,6 +13,9 @@ struct FreeRun {
 };
 
 // Reads and changes FAT12, FAT16 and FAT32 volumes.
+//
+// After a power cut a check can repair the volume and nothing is lost that nobody changed. Changed
+// blocks reach the disk in any order, so the few places where it counts write before they go on.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -55,12 +58,14 @@ class FATDriver : public FileSystemDriverWindows {
   uint32_t AllocateCluster();
   // All clusters from this one on; none if it isn't one of the volume.
   void FreeClusterChain(uint32_t first_cluster);
+  void FreeDirectory(uint32_t first_cluster);
   // Takes free clusters that lie together, without linking them. Raises FileDiskFull.
   uint32_t TakeFreeRun(uint32_t cluster_count);
   void CountFreed(int32_t clusters);  // beyond what these do
 
  private:
   uint32_t GetAvailableClusters();
+  void ForgetFreedDirectories();
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
 
   const uint8_t* const filter_;
@@ -70,6 +75,7 @@ class FATDriver : public FileSystemDriverWindows {
   std::optional<uint32_t> free_clusters_;  // once somebody asked
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
+  bool directory_freed_ = false;           // and the disk may still lead there
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

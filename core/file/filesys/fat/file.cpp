@@ -6,6 +6,7 @@
 #include "core/common/clock.h"
 #include "core/common/file_errors.h"
 #include "core/file/filesys/fat/times.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
@@ -30,18 +31,15 @@ FATDriver::FATFile::FATFile(FATDirectory& directory, size_t place)
 }
 
 // Afterwards the run holds the wanted cluster of the file, and what lies behind it in one piece up
-// to the last one at least.
-void FATDriver::FATFile::SeekToCluster(uint32_t wanted, uint32_t last) {
+// to the last one at least. False, and the run is the file's last one, when the chain ends before.
+bool FATDriver::FATFile::FollowChain(uint32_t wanted, uint32_t last) {
   if (wanted < run_place_) {
     run_ = {.next = first_cluster_};
     run_place_ = 0;
   }
   while (RunEnd() <= wanted || (RunEnd() <= last && run_.next == run_.end)) {
     ClusterRun next = run_;
-    if (!driver_.Table().NextRun(next)) {
-      if (wanted < RunEnd()) return;
-      throw Common::Error(kHere.At(), Common::kFileCorrupted);
-    }
+    if (!driver_.Table().NextRun(next)) break;
     if (next.start == run_.end) {
       next.start = run_.start;
     } else {
@@ -49,6 +47,11 @@ void FATDriver::FATFile::SeekToCluster(uint32_t wanted, uint32_t last) {
     }
     run_ = next;
   }
+  return wanted < RunEnd();
+}
+
+void FATDriver::FATFile::SeekToCluster(uint32_t wanted, uint32_t last) {
+  if (!FollowChain(wanted, last)) throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
 void FATDriver::FATFile::GetPhysLocation(uint64_t offset, uint64_t* first_block,
@@ -93,40 +96,40 @@ void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
   run_place_ = 0;
 }
 
-uint32_t FATDriver::FATFile::Extend(uint32_t clusters) {
-  if (clusters == 0) return 0;
-  if (RunEnd() >= clusters) return clusters;
-  // On to the wanted cluster or the chain's end, which the run then holds.
-  ClusterRun next = run_;
-  while (RunEnd() < clusters && driver_.Table().NextRun(next)) {
-    if (next.start == run_.end && run_.Length()) {
-      next.start = run_.start;
-    } else {
-      run_place_ = RunEnd();
-    }
-    run_ = next;
+// The same as SeekToCluster for writing: where the chain is too short, it goes on in new clusters.
+// Raises FileDiskFull when it can't reach the wanted one.
+void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
+  if (!FollowChain(wanted, last) && RunEnd() < ClustersOf(size_)) {
+    throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
-  while (RunEnd() < clusters) {
+  while (RunEnd() <= last && !driver_.Layout().IsCluster(run_.next)) {
     uint32_t cluster;
     try {
       cluster = driver_.AllocateCluster();
     } catch (const FileDiskFull&) {
-      return RunEnd();
+      if (wanted < RunEnd()) return;
+      throw;
     }
     changed_ = chain_rests_ = true;
     if (RunEnd() == 0) {
       SetFirstCluster(cluster);
     } else {
-      driver_.Table().SetEntry(run_.end - 1, cluster);
+      try {
+        driver_.Table().SetEntry(run_.end - 1, cluster);
+      } catch (...) {
+        driver_.FreeClusterChain(cluster);
+        throw;
+      }
     }
-    if (cluster != run_.end) {
+    if (cluster == run_.end) {
+      ++run_.end;
+    } else if (wanted < RunEnd()) {
+      run_.next = cluster;
+    } else {
       run_place_ = RunEnd();
-      run_.start = cluster;
+      run_ = {.start = cluster, .end = cluster + 1, .next = FATHandler::kEndOfChain};
     }
-    run_.end = cluster + 1;
-    run_.next = FATHandler::kEndOfChain;
   }
-  return clusters;
 }
 
 // Frees what the chain has behind its first clusters.
@@ -138,7 +141,7 @@ void FATDriver::FATFile::CutChain(uint32_t clusters) {
     driver_.FreeClusterChain(first);
     return;
   }
-  SeekToCluster(clusters - 1, clusters - 1);
+  if (!FollowChain(clusters - 1, clusters - 1)) return;  // a damaged one, which ends before
   const uint32_t last = run_.start + (clusters - 1 - run_place_);
   const uint32_t rest = last + 1 < run_.end ? last + 1 : run_.next;
   if (!driver_.Layout().IsCluster(rest)) return;
@@ -153,74 +156,67 @@ void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t cou
   if (count == 0) return;
   if (offset > size_) Truncate(offset);
   const uint64_t largest = std::max<uint64_t>(kLargestSize - driver_.BlockSize(), size_);
-  if (offset >= largest) return;
-  uint64_t end = std::min(offset + count, largest);
-
+  const uint64_t end = std::min(offset + count, largest);
   const uint64_t cluster_size = driver_.ClusterSize();
-  end = std::min(end, Extend(ClustersOf(end)) * cluster_size);
-  if (end <= offset) throw FileDiskFull(kHere.At());
   const fat::VolumeLayout& layout = driver_.Layout();
-  changed_ = true;
   while (offset < end) {
-    SeekToCluster(uint32_t(offset / cluster_size), uint32_t((end - 1) / cluster_size));
-    const uint64_t run_start = run_place_ * cluster_size;
-    const uint64_t run_bytes = run_.Length() * cluster_size;
-    const uint64_t size = std::min(end, run_start + run_bytes) - offset;
-    const uint64_t on_disk = layout.FirstSector(run_.start) * driver_.BlockSize();
-    const uint64_t filled = size_ > run_start ? std::min(size_ - run_start, run_bytes) : 0;
-    const uint32_t before = *done;
-    const auto grow = [&] {
-      offset += *done - before;
-      size_ = std::max(size_, uint32_t(offset));
-    };
     try {
+      TakeClusters(uint32_t(offset / cluster_size), uint32_t((end - 1) / cluster_size));
+    } catch (const FileDiskFull&) {
+      if (*done) return;
+      throw;
+    }
+    const uint64_t run_start = run_place_ * cluster_size;
+    const uint64_t size = std::min(end, run_start + run_.Length() * cluster_size) - offset;
+    const uint64_t on_disk = layout.FirstSector(run_.start) * driver_.BlockSize();
+    const uint64_t filled = size_ > run_start ? size_ - run_start : 0;
+    const uint32_t before = *done;
+    FirstFailure failure;
+    failure.Try([&] {
       driver_.WriteBytes(static_cast<const char*>(buffer) + before, on_disk + offset - run_start,
                          size, layout.sectors_per_cluster, layout.first_data_sector,
                          on_disk + filled, done);
-    } catch (...) {
-      grow();
-      throw;
-    }
-    grow();
+    });
+    offset += *done - before;
+    size_ = std::max(size_, uint32_t(offset));
+    changed_ = true;
+    failure.Raise();
   }
 }
 
 void FATDriver::FATFile::Truncate(uint64_t size) {
   if (size == size_) return;
-  if (size > kLargestSize - driver_.BlockSize()) {
-    throw Common::Error(kHere.At(), Common::kWriteFailed);
-  }
   if (size < size_) {
-    size_ = uint32_t(size);
-    changed_ = chain_rests_ = true;
-    return;
-  }
-  const uint32_t clusters = ClustersOf(size);
-  try {
-    if (Extend(clusters) < clusters) throw FileDiskFull(kHere.At());
-    FillWithZeros(size);
-  } catch (...) {
-    CutChain(ClustersOf(size_));
-    throw;
+    chain_rests_ = true;
+  } else {
+    if (size > kLargestSize - driver_.BlockSize()) {
+      throw Common::Error(kHere.At(), Common::kWriteFailed);
+    }
+    try {
+      AppendZeros(size);
+    } catch (...) {
+      CutChain(ClustersOf(size_));
+      throw;
+    }
   }
   size_ = uint32_t(size);
   changed_ = true;
 }
 
 // From the present size on to the end of the new last cluster.
-void FATDriver::FATFile::FillWithZeros(uint64_t size) {
-  const uint64_t cluster_size = driver_.ClusterSize();
+void FATDriver::FATFile::AppendZeros(uint64_t size) {
+  const uint32_t cluster_size = driver_.ClusterSize();
   const fat::VolumeLayout& layout = driver_.Layout();
-  uint32_t cluster = uint32_t(size_ / cluster_size);
+  uint32_t cluster = size_ / cluster_size;
   const uint32_t end = ClustersOf(size);
-  if (const uint64_t used = size_ % cluster_size) {
+  if (const uint32_t used = size_ % cluster_size) {
     SeekToCluster(cluster, cluster);
     BufferRef last = driver_.GetCluster(run_.start + (cluster - run_place_));
     memset(last.Change() + used, 0, cluster_size - used);
     ++cluster;
   }
   while (cluster < end) {
-    SeekToCluster(cluster, end - 1);
+    TakeClusters(cluster, end - 1);
     const uint32_t first = run_.start + (cluster - run_place_);
     const uint32_t count = std::min(end - cluster, run_.end - first);
     driver_.WriteZeros(layout.FirstSector(first), uint64_t(count) * layout.sectors_per_cluster);
@@ -295,5 +291,12 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
   table.SetEntry(old_last, FATHandler::kEndOfChain);
   const uint32_t old_first = first_cluster_;
   SetFirstCluster(target);
+  // The old place is free only when the disk knows the new one.
+  FirstFailure failure;
+  failure.Try([&] {
+    driver_.FlushBuffers();
+    driver_.FlushDisk();
+  });
   driver_.FreeClusterChain(old_first);
+  failure.Raise();
 }

@@ -33,12 +33,12 @@ class FATDriver::FATFile : public FileObject {
 
  private:
   uint32_t RunEnd() const { return run_place_ + run_.Length(); }
+  bool FollowChain(uint32_t wanted, uint32_t last);
   void SeekToCluster(uint32_t wanted, uint32_t last);
   uint32_t ClustersOf(uint64_t size) const;
-  // Makes the chain so many clusters long, or as long as the disk has room. Returns its length.
-  uint32_t Extend(uint32_t clusters);
+  void TakeClusters(uint32_t wanted, uint32_t last);
   void CutChain(uint32_t clusters);
-  void FillWithZeros(uint64_t size);
+  void AppendZeros(uint64_t size);
   void SetFirstCluster(uint32_t cluster);
   void Defragment(uint64_t size);
 

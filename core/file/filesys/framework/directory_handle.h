@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/framework/backup.h"
 #include "core/file/filesys/framework/file_reference.h"
 #include "core/file/filesys/framework/iterator_reference.h"
 
@@ -38,6 +39,7 @@ struct DirectoryHandleLines {
   uint32_t create_dir_missing;  // 0: the driver's own error
   uint32_t remove_dir;
   uint32_t security;
+  uint32_t restore;
 };
 
 // "NCDR": the handle's own interface for files that are read and written past the cache.
@@ -234,6 +236,12 @@ class DirectoryHandle : public Base, public nocache_dir {
                   [&](auto& directory, const std::u16string& name) {
                     directory.SetRawSecurity(name, security.data, security.length);
                   });
+    } else if (request.code == RequestCode("BKUP")) {
+      Backup(static_cast<BackupRequest&>(request));
+    } else if (request.code == RequestCode("RSTR")) {
+      const auto& restore = static_cast<RestoreRequest&>(request);
+      if (!IsValidName(restore.name)) Raise(Common::kFileNotFound, lines_.restore, "IOCTL");
+      driver_->Restore(*Self(), restore.name, restore);
     } else {
       driver_->IOCTL(&request);
     }
@@ -319,6 +327,23 @@ class DirectoryHandle : public Base, public nocache_dir {
                              const char* function = __builtin_FUNCTION()) const {
     const Place place = GetPlace(path, failure, line, function);
     return place.directory + (place.directory.size() > 1 ? u"/" : u"") + place.name;
+  }
+
+  // A path may also name a file: nothing has asked so far what it is.
+  void Backup(const BackupRequest& request) {
+    boost::intrusive_ptr<FileSystemDriver::DirectoryObject> directory;
+    std::unique_ptr<FileSystemDriver::IteratorObject> entry;
+    if (request.entry) {
+      directory = Self();
+      entry = directory->GetIterator(*request.entry);
+    } else if (IsRoot() || (entered_ && OwnDriverPath() == entered_path_)) {
+      directory = Self();
+    } else {
+      const Place self = GetPlace(this->GetPath(), Common::kOpenFailed, lines_.open, "IOCTL");
+      directory = FindDirectory(self.directory);
+      entry = directory->GetIterator(self.name);
+    }
+    driver_->Backup(*directory, entry.get(), request);
   }
 
   // A missing directory isn't what a caller expects to hear about a new entry.

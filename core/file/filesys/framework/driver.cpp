@@ -58,6 +58,8 @@ void FileSystemDriver::IOCTL(ioctl_request* request) {
     auto& name = static_cast<FileSystemTypeRequest&>(*request).name;
     const std::string_view type = FSType();
     *std::copy_n(type.begin(), std::min(type.size(), std::size(name) - 1), name) = 0;
+  } else if (request->code == RequestCode("GSYP")) {
+    static_cast<MountKeyRequest&>(*request).key = 0;
   } else {
     throw Common::Error(kFileSystemSource.Stored(917), Common::kNotSupported);
   }

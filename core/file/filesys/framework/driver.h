@@ -12,9 +12,18 @@
 #include "core/file/filesys/framework/buffer_holder.h"
 #include "core/file/filesys/framework/mount_handler.h"
 
+class file_restore_object;
+struct BackupRequest;
+struct RestoreRequest;
+
 // "GFST": the driver's FSType. Directory handles pass it on to their driver.
 struct FileSystemTypeRequest : ioctl_request {
   char16_t name[16];
+};
+
+// "GSYP": by which number the volume is registered with the system. Here none is.
+struct MountKeyRequest : ioctl_request {
+  uint32_t key;
 };
 
 // Thrown by a driver's constructor when nothing says that the volume is of its file system.
@@ -96,8 +105,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Writes a changed buffer: to its own place, unless the driver keeps it at several.
   virtual void WriteBackBuffer(Buffer& buffer) { WriteBuffer(buffer, buffer.first_block); }
 
-  // "DMNT" flushes, "GFST" asks for the type. A driver handles its own codes and passes on the
-  // others.
+  // "DMNT" flushes, "GFST" asks for the type, "GSYP" for the number. A driver handles its own codes
+  // and passes on the others.
   virtual void IOCTL(ioctl_request* request);
 
   // The write gate: whoever changes the volume passes it before each operation, as the handles and
@@ -171,6 +180,18 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
                       const std::u16string& existing);
   void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
                      const std::u16string& target);
+
+  // --- One entry with all that the driver knows of it; see backup.h
+
+  // The entry is one of the directory's; none: the directory itself.
+  void Backup(DirectoryObject& directory, IteratorObject* entry, const BackupRequest& request);
+  void Restore(DirectoryObject& directory, const std::u16string& name,
+               const RestoreRequest& request);
+  // Creates the entry, or empties the file that has the name, and takes its backup's streams.
+  std::unique_ptr<file_restore_object> OpenRestoreTarget(DirectoryObject& parent,
+                                                         const std::u16string& name, bool directory,
+                                                         uint32_t options);
+
   // After what the driver itself changed about names.
   void ForgetPaths() { known_paths_.clear(); }
 
@@ -203,6 +224,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   }
 
  private:
+  class RestoreTarget;
+
   void CheckRange(uint64_t block, uint64_t count) const;
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);

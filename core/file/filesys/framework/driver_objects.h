@@ -32,10 +32,15 @@ constexpr FileTypeCode PosixFileType(uint32_t mode) {
 
 using FilePtr = boost::intrusive_ptr<FileSystemDriver::FileObject>;
 
+// Makes an entry from the streams of its backup. Failures are thrown.
 class file_restore_object {
  public:
   virtual ~file_restore_object() = default;
+  // The next piece of the stream of this kind, or of a new one. A stream without data has one empty
+  // piece.
   virtual uint32_t Write(uint32_t kind, const void* data, uint32_t count) = 0;
+  // After the last piece. Completes the entry, or refuses one whose data were cut short.
+  virtual void End() {}
 };
 
 // "ALCM" to a file: its map of the range, see GetAllocationMap.
@@ -116,9 +121,8 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual FilePtr Open(IteratorObject* entry) = 0;
   virtual FilePtr Open(const file_identifier& id) = 0;
 
-  // A driver that changes nothing keeps these; they raise "The file is read-only.". Nothing calls
-  // them yet: directory handles refuse every change themselves. Create opens a file that exists as
-  // it is; emptying it is left to the framework.
+  // A driver that changes nothing keeps these; they raise "The file is read-only.". Create opens a
+  // file that exists as it is; emptying it is left to the framework.
   virtual FilePtr Create(const std::u16string& name);
   virtual void Remove(const std::u16string& name);
   virtual void RemoveDir(const std::u16string& name);  // an empty one
@@ -191,6 +195,7 @@ class FileSystemDriver::BackupObject {
   uint32_t size = 65536;   // of the buffer that Read wants
   uint32_t alignment = 1;  // of its start
 
-  // The next piece's length. 0 at the end of a stream, with `kind` set to the next one.
+  // The next piece's length. 0 at the end of a stream, with `kind` set to the next one. Each call
+  // gets on, or the backup would never end.
   virtual uint32_t Read(void* buffer, uint32_t argument) = 0;
 };

@@ -27,7 +27,8 @@ constexpr DirectoryHandleLines kLines{.open = 149,
                                       .create_dir = 533,
                                       .create_dir_missing = 0,
                                       .remove_dir = 561,
-                                      .security = 783};
+                                      .security = 783,
+                                      .restore = 749};
 
 // Reads `path` against the absolute path `base`. The result holds no "." or ".." and never leaves
 // the root.

@@ -2,8 +2,6 @@
 
 #include "core/file/filesys/framework/driver_objects.h"
 
-// For file systems with POSIX names: one tree below "/", and names that are equal only when every
-// unit is.
 // "STME" to a directory handle: sets the times of any entry.
 struct SetEntryTimesRequest : ioctl_request {
   const char16_t* path;
@@ -12,6 +10,8 @@ struct SetEntryTimesRequest : ioctl_request {
   int64_t access;
 };
 
+// For file systems with POSIX names: one tree below "/", and names that are equal only when every
+// unit is.
 class FileSystemDriverPosix : public FileSystemDriver {
  public:
   using FileSystemDriver::FileSystemDriver;

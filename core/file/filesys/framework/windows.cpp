@@ -29,7 +29,8 @@ constexpr DirectoryHandleLines kLines{.open = 143,
                                       .create_dir = 526,
                                       .create_dir_missing = 539,
                                       .remove_dir = 550,
-                                      .security = 713};
+                                      .security = 713,
+                                      .restore = 691};
 
 constexpr char16_t kRoot[] = u"C:\\";
 
@@ -85,6 +86,40 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
   }
 
  private:
+  void Request(ioctl_request& request) override {
+    switch (request.code) {
+      case RequestCode("REPP"): {
+        auto& point = static_cast<ReparsePointRequest&>(request);
+        const Place place = GetPlace(point.path, Common::kOpenFailed, 726, "IOCTL");
+        point.length = FindDirectory(place.directory)
+                           ->GetReparsePoint(place.name.c_str(), point.buffer, point.size);
+        break;
+      }
+      case RequestCode("SSFN"): {
+        const auto& names = static_cast<SetShortNameRequest&>(request);
+        if (!IsValidName(names.name) || !IsValidName(names.short_name)) {
+          Raise(Common::kRenameFailed, 653, "IOCTL");
+        }
+        driver_->BeginChange();
+        Self()->SetShortName(names.name, names.short_name);
+        driver_->ForgetPaths();
+        break;
+      }
+      case RequestCode("OREO"): {
+        auto& target = static_cast<OpenRestoreRequest&>(request);
+        if (!IsValidName(target.name)) Raise(Common::kFileNotFound, 702, "IOCTL");
+        const boost::intrusive_ptr directory(Self());
+        target.object =
+            driver_->OpenRestoreTarget(*directory, target.name, target.directory, target.options);
+        break;
+      }
+      case RequestCode("MKFF"):
+        if (path_.size() != std::size(kRoot) - 1) Raise(Common::kNotSupported, 737, "IOCTL");
+        [[fallthrough]];
+      default:
+        DirectoryHandle::Request(request);
+    }
+  }
   std::optional<Place> Locate(const char16_t* path) const override {
     std::u16string full;
     if (!ResolveWindowsPath(path_, full, path ? path : u"") || full.empty()) return {};

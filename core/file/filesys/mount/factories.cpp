@@ -2,7 +2,11 @@
 
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/fat/driver.h"
+#include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/refs/driver.h"
+#include "core/file/filesys/refs/driver_v1.h"
+#include "core/file/filesys/xfs/driver.h"
 
 namespace {
 
@@ -65,22 +69,25 @@ FileSystemDriverRef CreateFATDriver(const VolumeSource& source) {
   return TryDriver<FATDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
+FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource& source) {
+  return TryDriver<hfsplus::HFSPlusDriver>(source, source.filter, source.filter_size);
+}
+
 FileSystemDriverRef CreateNTFSDriver(const VolumeSource& source) {
   return TryDriver<ntfs::NTFSDriver>(source, source.first_block, source.filter, source.filter_size);
 }
 
-// These have no driver yet.
+// These drivers know no filter.
 
-FileSystemDriverRef CreateHFSPlusDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateReFSDriver(const VolumeSource& source) {
+  if (source.filter_size) return nullptr;
+  if (auto driver = TryDriver<refs::ReFSDriver>(source, source.first_block)) return driver;
+  return TryDriver<refs::ReFSv1Driver>(source, source.first_block);
 }
 
-FileSystemDriverRef CreateReFSDriver(const VolumeSource&) {
-  return nullptr;
-}
-
-FileSystemDriverRef CreateXFSDriver(const VolumeSource&) {
-  return nullptr;
+FileSystemDriverRef CreateXFSDriver(const VolumeSource& source) {
+  if (source.filter_size) return nullptr;
+  return TryDriver<XFSDriver>(source, source.first_block);
 }
 
 FileSystemDriverRef CreateDriverByProbe(const VolumeSource& source) {

@@ -294,7 +294,7 @@ void Attribute::ReadCompressedUnit(uint64_t start, uint64_t stored, std::span<ui
   }
   // What lies behind the initialized size is nobody's data.
   const uint64_t valid = std::min<uint64_t>(target.size(), initialized_ - start);
-  DecompressLZNT1({buffer->data, stored * cluster_size}, target.first(valid));
+  DecompressLZNT1({buffer->data, size_t(stored * cluster_size)}, target.first(valid));
   std::ranges::fill(target.subspan(valid), 0);
 }
 

@@ -1,13 +1,14 @@
 #include "core/file/filesys/ntfs/names.h"
 
+#include <cstring>
+
 namespace ntfs {
 
 NameValue MakeName(const FileName& header, std::u16string_view letters) {
-  const auto* start = reinterpret_cast<const uint8_t*>(&header);
-  NameValue name(start, start + sizeof(header));
+  NameValue name(sizeof(header) + letters.size() * sizeof(char16_t));
+  memcpy(name.data(), &header, sizeof(header));
   reinterpret_cast<FileName*>(name.data())->length = uint8_t(letters.size());
-  const auto* bytes = reinterpret_cast<const uint8_t*>(letters.data());
-  name.insert(name.end(), bytes, bytes + 2 * letters.size());
+  memcpy(name.data() + sizeof(header), letters.data(), letters.size() * sizeof(char16_t));
   return name;
 }
 

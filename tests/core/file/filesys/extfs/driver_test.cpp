@@ -199,17 +199,29 @@ TEST(Extfs, TakesTheFirstInodeForNoDirectory) {
   EXPECT_EQ(volume.Read(u"folder/file"), kCorrupted);
 }
 
-TEST(Extfs, ChangesNothing) {
-  Volume volume("make -t ext4");
-  const std::string before = volume.disk.bytes;
-  std::unique_ptr<rio_file> file(volume.root->Open(updating(), u"file", false));
-  ASSERT_TRUE(file);
-  file->Write("x", 1);
-  EXPECT_EQ(file->TakeError().Code(), 0x4000Cu);
-  file.reset();
-  volume.root.reset();
-  volume.driver.reset();
-  EXPECT_EQ(volume.disk.bytes, before);
+// Without the filter nothing could be told from hidden files.
+TEST(Extfs, ChangesNothingWhereItMustNot) {
+  const std::string all(64, '\377');
+  const auto* filter = reinterpret_cast<const uint8_t*>(all.data());
+  for (const int why : {1, 2, 3}) {
+    Volume volume(
+        why == 1 ? "make -t ext4 -O ^metadata_csum; poke 1024+0x65 '\\20'" : "make -t ext4",
+        why == 2 ? filter : nullptr, why == 2 ? 512 : 0);
+    volume.disk.write_protected = why == 3;
+    const std::string before = volume.disk.bytes;
+    std::unique_ptr<rio_file> file(volume.root->Open(updating(), u"file", false));
+    ASSERT_TRUE(file);
+    for (int again = 0; again < 2; ++again) {
+      file->Write("x", 1);
+      EXPECT_EQ(file->TakeError().Code(), 0x4000Cu) << why;
+    }
+    file->Flush();
+    EXPECT_EQ(file->TakeError().Code(), 0u) << "nothing is left that couldn't be written";
+    file.reset();
+    volume.root.reset();
+    volume.driver.reset();
+    EXPECT_EQ(volume.disk.bytes, before);
+  }
 }
 
 // A name in another encoding doesn't survive the way through text.

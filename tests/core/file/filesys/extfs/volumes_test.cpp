@@ -28,7 +28,7 @@ touch tree/empty
 mkfifo tree/fifo
 ln -s vmlinuz tree/boot/link
 ln -s $(seq -s / 60) tree/long-link
-touch 'tree/Ключ'
+touch 'tree/Ключ' 'tree/back\slash'
 truncate -s 9M tree/sparse
 echo end >> tree/sparse
 dd if=tree/boot/vmlinuz of=tree/sparse bs=4k seek=99 conv=notrunc status=none

@@ -81,6 +81,11 @@ TEST(FatChanges, TellOfEachRefusedWrite) {
     EXPECT_FALSE(root->HasError()) << "the disk has recovered";
     const std::string faults = volume.Faults();
     EXPECT_THAT(faults, testing::Not(testing::HasSubstr("\n  "))) << refused;
+    // What was renamed over is there, or what took its place.
+    EXPECT_EQ(RunFatTools(R"(cat >f.img; seq 9000 >before; seq 3000 >after
+                             mcopy -i f.img ::/old now; cmp -s now before || cmp now after)",
+                          volume.disk.bytes),
+              "");
   }
 }
 
@@ -96,6 +101,41 @@ TEST(FatChanges, LeaveWhatACheckCanRepair) {
                              seq 8000 >kept; mcopy -i f.img ::/kept now; cmp now kept)",
                           volume.disk.bytes),
               "")
+        << refused;
+  }
+}
+
+// The check must run again where it found a directory under both of its names.
+TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
+  const FatVolume sound("2M", "-F 12", R"(
+      seq 3000 >file; seq 4000 >below
+      mmd -i f.img ::/empty ::/from ::/to ::/from/dir
+      mcopy -i f.img file ::/from; mcopy -i f.img below ::/from/dir)");
+  const auto change = [](rio_dir& root) {
+    root.RemoveDir(u"empty");
+    const std::string data(20'000, 'x');  // in whose place it comes
+    if (const std::unique_ptr<rio_file> file{root.Create(u"new", false)}) {
+      file->Write(data.data(), uint32_t(data.size()));
+    }
+    root.Rename(u"from/dir", u"to/dir");
+    root.Rename(u"from/file", u"to/file");
+    ioctl_request flush{RequestCode("DMNT")};
+    root.IOCTL(&flush);
+    return root.TakeError().Code() == 0;
+  };
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    if (change(*volume.Mount())) break;
+    EXPECT_EQ(RunFatTools(R"(cat >f.img
+        for i in 1 2 3; do fsck.fat -a f.img >log || [ $? = 1 ]; done
+        fsck.fat -n f.img >log
+        seq 3000 >file; seq 4000 >below
+        mkdir tree; mcopy -s -n -i f.img ::/ tree
+        find tree -name file -exec cmp -s {} file \; -print -quit | wc -l
+        find tree -name below -exec cmp -s {} below \; -print -quit | wc -l)",
+                          volume.disk.bytes),
+              "1\n1\n")
         << refused;
   }
 }
@@ -130,6 +170,85 @@ TEST(FatChanges, RefuseWhatCantBe) {
   other->CreateDir(u"new directory");
   EXPECT_EQ(other->TakeError().Code(), Common::kReadOnly.code);
   EXPECT_TRUE(volume.disk.bytes == before);
+}
+
+TEST(FatChanges, StayWithinTheFormat) {
+  FatVolume volume("2M", "-F 12 -r 16", kTree);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<rio_file> file(root->Open(updating{}, u"kept", true));
+  file->Truncate((uint64_t(1) << 32) - 511);
+  EXPECT_EQ(file->TakeError().Code(), Common::kWriteFailed.code);
+  file->Truncate((uint64_t(1) << 32) - 512);
+  EXPECT_EQ(file->TakeError().Code(), Common::kDiskFull.code);
+  uint32_t written = 1;
+  file->Seek(uint64_t(-1));
+  file->Write("x", 1, &written);
+  EXPECT_EQ(written, 0u);
+  EXPECT_EQ(file->TakeError().Code(), Common::kWriteFailed.code);
+
+  // The root can't grow.
+  uint32_t code = 0;
+  int files = 0;
+  for (; code == 0; ++files) {
+    delete root->Create((u"FILE" + std::u16string(1, char16_t(u'A' + files))).c_str(), false);
+    code = root->TakeError().Code();
+  }
+  EXPECT_EQ(code, Common::kCreateFailed.code);
+  EXPECT_EQ(files, 13);
+}
+
+// A wrong count in the volume is mended with the first change, and one without a change left alone.
+TEST(FatChanges, KeepTheFreeCountRight) {
+  const FatVolume sound("34M", "-F 32 -s 1");
+  for (const uint32_t count : {7u, 0xFFFFFFFFu}) {
+    FatVolume volume = sound;
+    volume.At<fat::FSInfo>(512).free_clusters = count;
+    uint64_t total, free, available;
+    volume.Mount()->GetDriveSize(&total, &free, &available);
+    EXPECT_EQ(volume.At<fat::FSInfo>(512).free_clusters, count);
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      const std::unique_ptr<rio_file> file(root->Create(u"file", false));
+      const std::string data(10'000, 'x');
+      file->Write(data.data(), uint32_t(data.size()));
+    }
+    EXPECT_THAT(volume.Faults(), testing::Not(testing::HasSubstr("ree cluster"))) << count;
+  }
+}
+
+// Every other system reads 16-bit entries there.
+TEST(FatChanges, ServeTheSmallestFat16Volume) {
+  FatVolume volume("2126848", "-F 16 -s 1 -a", "seq 9000 >file; mcopy -i f.img file ::/");
+  volume.Boot().sectors_small = uint16_t(volume.Boot().sectors_small - 4);  // mkfs.fat makes none
+  EXPECT_EQ(volume.Layout().cluster_count, 4085u);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateDir(u"dir");
+    root->Rename(u"file", u"dir/file");
+    EXPECT_FALSE(root->HasError());
+  }
+  EXPECT_EQ(RunFatTools("cat >f.img; fsck.fat -n f.img >log; seq 9000 >file\n"
+                        "mcopy -i f.img ::/dir/file now; cmp now file",
+                        volume.disk.bytes),
+            "");
+}
+
+TEST(FatChanges, GiveAChosenShortName) {
+  FatVolume volume("2M", "-F 12", "touch 'a long name' 'a longer one'; mcopy -i f.img a* ::/");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto set = [&](const char16_t* name, const char16_t* short_name) {
+      SetShortNameRequest request{{RequestCode("SSFN")}, name, short_name};
+      root->IOCTL(&request);
+      return root->TakeError().Code();
+    };
+    EXPECT_EQ(set(u"a longer one", u"a+b"), Common::kRenameFailed.code);
+    EXPECT_EQ(set(u"a longer one", u"ALONGN~1"), 0u) << "the other one gets a new name";
+  }
+  const std::string listing =
+      RunFatTools("cat >f.img; fsck.fat -n f.img >log; mdir -i f.img ::/", volume.disk.bytes);
+  EXPECT_THAT(listing, testing::ContainsRegex("ALONGN~1 .* a longer one"));
+  EXPECT_THAT(listing, testing::ContainsRegex("ALONGN~2 .* a long name"));
 }
 
 // A changed letter case is a new name, and ten files with alike names get ten short ones.

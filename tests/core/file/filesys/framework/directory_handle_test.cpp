@@ -236,10 +236,11 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
   reader->Read(data, 5);
   EXPECT_STREQ(data, "hello");
   uint32_t written = 0;
-  file->Write("too long for it", 15, &written);
+  const std::string too_long(64 * 512, 'x');
+  file->Write(too_long.data(), uint32_t(too_long.size()), &written);
   EXPECT_EQ(written, 0u);
   EXPECT_FALSE(file->HasError()) << "the count tells of a full disk";
-  file->Write("too long for it", 15);
+  file->Write(too_long.data(), uint32_t(too_long.size()));
   file->Write("x", 1, &written);
   EXPECT_EQ(written, 0u) << "not behind a gap";
   EXPECT_EQ(file->TakeError().Code(), 0x40004u);

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "core/file/filesys/extfs/extent_list.h"
+#include "core/file/filesys/extfs/format.h"
+#include "core/file/filesys/framework/buffer_holder.h"
+
+namespace extfs {
+
+class ExtfsDriver;
+
+// Finds free blocks or inodes in the bitmaps of the groups, and keeps the groups' figures. It goes
+// on where it was last, so that files written one after the other lie so.
+class ExtfsObjectAllocator {
+ public:
+  virtual ~ExtfsObjectAllocator() = default;
+
+ protected:
+  using BufferRef = FileSystemBufferHolder::BufferRef;
+
+  // Where a group descriptor tells of the objects.
+  struct Fields {
+    little_uint32_t GroupDescriptor::*bitmap;
+    little_uint32_t GroupDescriptor::*bitmap_high;
+    little_uint16_t GroupDescriptor::*free_count;
+    little_uint16_t GroupDescriptor::*free_count_high;
+    little_uint16_t GroupDescriptor::*checksum;
+    little_uint16_t GroupDescriptor::*checksum_high;
+    uint16_t no_bitmap;  // the flag
+  };
+
+  // For the objects from `first`, where group 0 begins, to before `end`. Those before `start`
+  // aren't given away.
+  ExtfsObjectAllocator(ExtfsDriver& driver, const Fields& fields, uint32_t per_group,
+                       uint64_t first, uint64_t start, uint64_t end);
+
+  // Up to `wanted` that follow each other. Raises kDiskFull when none is free.
+  BlockRun Take(uint64_t wanted);
+  // Raises "The file is corrupted." for one that is free already.
+  void Release(uint64_t first, uint64_t count);
+
+  // The bitmap of a group that never had one.
+  virtual std::vector<uint8_t> MakeBitmap(uint32_t group) = 0;
+  uint32_t GroupSize(uint32_t group) const;  // the last one is shorter
+
+  ExtfsDriver& driver_;
+
+ private:
+  uint32_t GetFreeCount(uint32_t group) const;
+  BufferRef GetBitmap(uint32_t group);
+  void UpdateGroup(uint32_t group, const BufferRef& bitmap);
+  uint32_t Checksum(const BufferRef& bitmap) const;
+
+  const Fields fields_;
+  const uint32_t per_group_;
+  const uint64_t first_;
+  const uint64_t start_;
+  const uint64_t end_;
+  uint64_t cursor_;
+};
+
+class ExtfsBlockAllocator : public ExtfsObjectAllocator {
+ public:
+  explicit ExtfsBlockAllocator(ExtfsDriver& driver);
+  BlockRun Allocate(uint64_t wanted) { return Take(wanted); }
+  void Free(uint64_t block, uint64_t count);  // in the cache too
+
+ private:
+  std::vector<uint8_t> MakeBitmap(uint32_t group) override;
+};
+
+class ExtfsInodeAllocator : public ExtfsObjectAllocator {
+ public:
+  explicit ExtfsInodeAllocator(ExtfsDriver& driver);
+  uint32_t Allocate(bool directory);
+  void Free(uint32_t index, bool directory);
+
+ private:
+  std::vector<uint8_t> MakeBitmap(uint32_t group) override;
+};
+
+// Blocks that were free a moment ago. They become so again unless they are kept.
+class AllocatedBlocks {
+ public:
+  AllocatedBlocks(ExtfsDriver& driver, uint64_t wanted);
+  AllocatedBlocks(AllocatedBlocks&& other) noexcept
+      : driver_(other.driver_), run_(other.run_), kept_(std::exchange(other.kept_, true)) {}
+  ~AllocatedBlocks();
+
+  const BlockRun& Run() const { return run_; }
+  void Keep() { kept_ = true; }
+
+ private:
+  ExtfsDriver& driver_;
+  const BlockRun run_;
+  bool kept_ = false;
+};
+
+}  // namespace extfs

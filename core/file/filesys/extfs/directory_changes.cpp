@@ -1,0 +1,304 @@
+#include <cstring>
+#include <optional>
+
+#include "core/common/text.h"
+#include "core/file/filesys/extfs/checks.h"
+#include "core/file/filesys/extfs/directory.h"
+#include "core/file/filesys/extfs/directory_block.h"
+#include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/file.h"
+#include "core/file/filesys/extfs/hashed_index.h"
+
+// What changes a directory. Each operation first does all that can fail, and names or forgets a
+// file at the end, in blocks that it holds already.
+
+namespace extfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory_changes"};
+
+std::string ToStoredName(const std::u16string& name) {
+  std::string stored;
+  Common::Utf16ToUtf8(stored, name.c_str());
+  return stored;
+}
+
+bool IsDots(std::string_view name) {
+  return name == "." || name == "..";
+}
+
+void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view name,
+                const ExtfsInode& inode) {
+  entry.inode = inode.Index() + 1;
+  entry.name_length = uint8_t(name.size());
+  entry.type =
+      driver.Super().incompatible & kFileTypes ? ConvertToDirEntryType(inode.GetFileType()) : 0;
+  memcpy(&entry + 1, name.data(), name.size());
+}
+
+// The number of a new inode, free again unless it's kept.
+class AllocatedInode {
+ public:
+  AllocatedInode(ExtfsDriver& driver, bool directory)
+      : driver_(driver),
+        directory_(directory),
+        index_(driver.GetInodeAllocator().Allocate(directory)) {}
+  AllocatedInode(const AllocatedInode&) = delete;
+  ~AllocatedInode() {
+    if (kept_) return;
+    try {
+      driver_.GetInodeAllocator().Free(index_, directory_);
+    } catch (...) {
+      driver_.KeepFailure(CaughtVolumeError());
+    }
+  }
+
+  uint32_t Index() const { return index_; }
+  void Keep() { kept_ = true; }
+
+ private:
+  ExtfsDriver& driver_;
+  const bool directory_;
+  const uint32_t index_;
+  bool kept_ = false;
+};
+
+}  // namespace
+
+EntryPlace ExtfsDirectory::InsertEntry(const std::string& name) {
+  if (name.empty() || name.size() > kLongestName || IsDots(name) || name.find('/') != name.npos) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
+  if (inode_->IsIndexed()) {
+    if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+    DropIndex();
+  }
+  const uint32_t wanted = RecordSize(uint32_t(name.size()));
+  std::optional<EntryPlace> place;
+  EntryScan scan(driver_, inode_);
+  while (scan.NextRecord()) {
+    const EntryHeader& header = scan.Header();
+    const bool is_free = header.inode == 0;
+    if (!is_free && scan.Name() == name) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+    if (place || (is_free && header.type == kEntryTail)) continue;
+    const uint32_t used = is_free ? 0 : RecordSize(header.name_length);
+    if (header.Length() >= used + wanted) place = scan.Place();
+  }
+  if (!place) return {AppendBlock(driver_, *inode_), 0};
+
+  // What a live record doesn't need becomes a free one.
+  EntryHeader& old = place->Change();
+  if (old.inode != 0) {
+    const uint32_t used = RecordSize(old.name_length);
+    const uint32_t length = old.Length() - used;
+    old.SetLength(used);
+    place->offset += used;
+    EntryHeader& rest = place->Change();
+    memset(&rest, 0, sizeof(rest));
+    rest.SetLength(length);
+    CommitBuffer(driver_, *inode_, place->block);
+  }
+  return *place;
+}
+
+void ExtfsDirectory::FillEntry(EntryPlace& place, const std::string& name,
+                               const ExtfsInode& inode) {
+  WriteEntry(driver_, place.Change(), name, inode);
+  CommitBuffer(driver_, *inode_, place.block);
+  inode_->MarkModified();
+}
+
+void ExtfsDirectory::ClearEntry(EntryPlace& place) {
+  place.Change().inode = 0;
+  CommitBuffer(driver_, *inode_, place.block);
+  inode_->MarkModified();
+}
+
+// A new checksum mustn't cover old damage, which an index lets through.
+EntryPlace ExtfsDirectory::PlaceOf(const DirectoryEntry& entry) {
+  auto block = inode_->GetBlock(entry.block);
+  VerifyDirectoryBlock(driver_, *inode_, block);
+  return {block, entry.offset};
+}
+
+// Names can't be added to a hash tree here, so the directory goes on without one. All its blocks,
+// those of the tree too, count as plain ones then, and need the checksum of such.
+void ExtfsDirectory::DropIndex() {
+  std::vector<EntryPlace> without_tail;  // the last record of each block
+  const uint64_t blocks =
+      driver_.HasMetadataChecksums() ? inode_->GetSize() / driver_.BytesPerBlock() : 0;
+  for (uint64_t i = 0; i < blocks; ++i) {
+    const auto block = inode_->GetBlock(i);
+    if (i == 0 || IsIndexNode(driver_, block)) {
+      VerifyDXBlock(driver_, *inode_, block, i == 0);
+    } else {
+      VerifyDirectoryBlock(driver_, *inode_, block);
+    }
+    if (FindDirentTail(block)) continue;
+    EntryScan scan(driver_, inode_, i, i + 1);
+    while (scan.NextRecord()) {
+      if (scan.IsLastInBlock()) without_tail.push_back(scan.Place());
+    }
+  }
+  for (EntryPlace& last : without_tail) AddDirentTail(driver_, *inode_, last.block, last.offset);
+  inode_->Change().flags &= ~kIndexedDirectory;
+}
+
+InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& what,
+                                     const std::string& target) {
+  const bool directory = what.type == kDirectory;
+  if (directory) inode_->CheckLinkCount();
+  EntryPlace place = InsertEntry(name);
+  AllocatedInode number(driver_, directory);
+  const InodeRef inode = driver_.Inodes().Create(number.Index(), *inode_, what);
+  if (what.type == kSymbolicLink) inode->SetSymbolicLinkTarget(target);
+  if (directory) {
+    auto block = AppendBlock(driver_, *inode);
+    auto& dot = block.Change<EntryHeader>(0);
+    const uint32_t length = dot.Length();
+    WriteEntry(driver_, dot, ".", *inode);
+    dot.SetLength(RecordSize(1));
+    auto& dot_dot = block.Change<EntryHeader>(RecordSize(1));
+    WriteEntry(driver_, dot_dot, "..", *inode_);
+    dot_dot.SetLength(length - RecordSize(1));
+    CommitBuffer(driver_, *inode, block);
+    inode_->IncLinkCount();
+  }
+  inode->IncLinkCount();
+  number.Keep();
+  FillEntry(place, name, *inode);
+  return inode;
+}
+
+FilePtr ExtfsDirectory::Create(const std::u16string& name) {
+  const std::string stored = ToStoredName(name);
+  const auto entry = FindEntry(stored);
+  if (!entry) return driver_.GetFileObject(CreateInode(stored, {.type = kPlainFile}));
+  const InodeRef inode = driver_.OpenInode(entry->inode_index);
+  if (inode->GetFileType() != kPlainFile || driver_.FindFileObject(inode->Index())) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
+  return driver_.GetFileObject(inode);
+}
+
+void ExtfsDirectory::CreateDir(const std::u16string& name) {
+  CreateInode(ToStoredName(name), {.type = kDirectory});
+}
+
+void ExtfsDirectory::CreateDeviceNode(const std::u16string& name, uint32_t type, uint32_t mode,
+                                      uint32_t major, uint32_t minor) {
+  CreateInode(ToStoredName(name),
+              {.type = type, .permissions = mode, .major = major, .minor = minor});
+}
+
+void ExtfsDirectory::CreateSymLink(const std::u16string& name, const std::u16string& target) {
+  const std::string stored = ToStoredName(name);
+  const std::string stored_target = ToStoredName(target);
+  const auto entry = FindEntry(stored);
+  if (!entry || IsDots(stored)) {
+    CreateInode(stored, {.type = kSymbolicLink}, stored_target);
+    return;
+  }
+  const InodeRef inode = driver_.OpenInode(entry->inode_index);
+  if (inode->GetFileType() != kSymbolicLink) {
+    throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  }
+  inode->SetSymbolicLinkTarget(stored_target);
+}
+
+// Whoever counts the space of a project wants no file of another one below its directories.
+void ExtfsDirectory::CheckProject(const ExtfsInode& inode, const Common::Failure& failure) const {
+  if (inode_->Record().flags & kInheritsProject && inode.GetProjectId() != inode_->GetProjectId()) {
+    throw Common::Error(kHere.At(), failure);
+  }
+}
+
+void ExtfsDirectory::CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
+                                    const std::u16string& existing) {
+  const InodeRef inode =
+      driver_.OpenInode(static_cast<ExtfsDirectory*>(directory)->GetEntry(existing).inode_index);
+  if (inode->GetFileType() == kDirectory) throw Common::Error(kHere.At(), Common::kCreateFailed);
+  CheckProject(*inode, Common::kCreateFailed);
+  inode->CheckLinkCount();
+  const std::string stored = ToStoredName(new_name);
+  EntryPlace place = InsertEntry(stored);
+  inode->IncLinkCount();
+  FillEntry(place, stored, *inode);
+}
+
+void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
+  const auto refuse = [](const Common::Failure& failure) {
+    throw Common::Error(kHere.At("RemoveEntry"), failure);
+  };
+  const DirectoryEntry entry = GetEntry(name);
+  if (IsDots(entry.name)) refuse(Common::kDeleteFailed);
+  // Reserved inodes are the volume's own.
+  Require(entry.inode_index >= driver_.ReservedInodes(), kHere.At());
+  const InodeRef inode = driver_.OpenInode(entry.inode_index);
+  if ((inode->GetFileType() == kDirectory) != directory) refuse(Common::kDeleteFailed);
+  if (inode->References() != 1) refuse(Common::kAccessDenied);
+  EntryPlace place = PlaceOf(entry);
+  inode->Remove([&] {
+    ClearEntry(place);
+    if (directory) inode_->DecLinkCount();
+  });
+}
+
+void ExtfsDirectory::Rename(const std::u16string& name, DirectoryObject* target,
+                            const std::u16string& new_name) {
+  auto& to = *static_cast<ExtfsDirectory*>(target);
+  const DirectoryEntry entry = GetEntry(name);
+  if (IsDots(entry.name)) throw Common::Error(kHere.At(), Common::kCreateFailed);
+  const InodeRef inode = driver_.OpenInode(entry.inode_index);
+  to.CheckProject(*inode, Common::kRenameFailed);
+
+  // A directory says where it lies, and each of those below it is a link to it.
+  std::optional<EntryPlace> parent;
+  if (inode->GetFileType() == kDirectory && to.inode_ != inode_) {
+    to.inode_->CheckLinkCount();
+    if (inode->IsIndexed()) VerifyDXBlock(driver_, *inode, inode->GetBlock(0), true);
+    EntryScan scan(driver_, inode, 0, 1);
+    while (!parent && scan.Next(false)) {
+      if (scan.Name() == "..") parent = scan.Place();
+    }
+    Require(parent && parent->Header().inode == inode_->Index() + 1, kHere.At());
+  }
+  EntryPlace place = PlaceOf(entry);
+  const std::string stored = ToStoredName(new_name);
+  EntryPlace new_place = to.InsertEntry(stored);
+
+  to.FillEntry(new_place, stored, *inode);
+  ClearEntry(place);
+  if (!parent) return;
+  to.inode_->IncLinkCount();
+  parent->Change().inode = to.inode_->Index() + 1;
+  if (inode->IsIndexed()) {
+    CommitIndexRoot(driver_, *inode, parent->block);
+  } else {
+    CommitBuffer(driver_, *inode, parent->block);
+  }
+  inode_->DecLinkCount();
+}
+
+void ExtfsDirectory::SetUnixPermissions(const std::u16string& name, uint32_t mode) {
+  driver_.OpenInode(GetEntry(name).inode_index)->SetPermissions(mode);
+}
+
+void ExtfsDirectory::SetUnixOwner(const std::u16string& name, uint32_t user, uint32_t group) {
+  driver_.OpenInode(GetEntry(name).inode_index)->SetOwner(user, group);
+}
+
+void ExtfsDirectory::SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+                             int64_t access) {
+  const InodeRef inode = driver_.OpenInode(GetEntry(name).inode_index);
+  if (ExtfsFile* file = driver_.FindFileObject(inode->Index())) {
+    return file->SetTime(modification, creation, access);
+  }
+  inode->SetTimes(modification, creation, access);
+}
+
+void ExtfsDirectory::SetDOSAttributes(const std::u16string&, uint32_t) {
+  throw Common::Error(kHere.At(), Common::kNotSupported);
+}
+
+}  // namespace extfs

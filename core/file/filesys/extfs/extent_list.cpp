@@ -1,0 +1,36 @@
+#include "core/file/filesys/extfs/extent_list.h"
+
+#include <algorithm>
+
+#include "core/file/filesys/extfs/checks.h"
+#include "core/file/filesys/extfs/driver.h"
+
+namespace extfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/extfs/extent_list"};
+
+}  // namespace
+
+void ExtentList::Append(uint64_t block, uint64_t count) {
+  driver_.CheckFileBlocks(block, count);
+  Require(count <= most_ - total_, kHere.At());
+  total_ += count;
+  if (!runs_.empty() && runs_.back().block + runs_.back().count == block) {
+    runs_.back().count += count;
+  } else {
+    runs_.push_back({block, count});
+  }
+}
+
+const std::vector<BlockRun>& ExtentList::Sorted() {
+  std::sort(runs_.begin(), runs_.end(),
+            [](const BlockRun& a, const BlockRun& b) { return a.block < b.block; });
+  const auto doubled = std::adjacent_find(
+      runs_.begin(), runs_.end(),
+      [](const BlockRun& a, const BlockRun& b) { return b.block - a.block < a.count; });
+  Require(doubled == runs_.end(), kHere.At());
+  return runs_;
+}
+
+}  // namespace extfs

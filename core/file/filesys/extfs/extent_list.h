@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace extfs {
+
+class ExtfsDriver;
+
+// Blocks that follow each other on the volume.
+struct BlockRun {
+  uint64_t block;
+  uint64_t count;
+};
+
+// The blocks that a file gives up. On a damaged volume a map can name blocks that there aren't, or
+// one of them many times: "The file is corrupted.".
+class ExtentList {
+ public:
+  // For so many blocks in all.
+  ExtentList(ExtfsDriver& driver, uint64_t most) : driver_(driver), most_(most) {}
+
+  void Append(uint64_t block, uint64_t count = 1);
+  uint64_t Total() const { return total_; }  // of blocks
+  const std::vector<BlockRun>& Sorted();     // ascending, each block once
+
+ private:
+  ExtfsDriver& driver_;
+  const uint64_t most_;
+  uint64_t total_ = 0;
+  std::vector<BlockRun> runs_;
+};
+
+}  // namespace extfs

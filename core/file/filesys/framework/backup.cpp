@@ -1,0 +1,172 @@
+#include "core/file/filesys/framework/backup.h"
+
+#include "core/file/filesys/framework/errors.h"
+#include "core/file/filesys/framework/file_reference.h"
+
+namespace {
+
+constexpr const Common::SourceFile& kHere = kFileSystemSource;
+
+using DirectoryRef = boost::intrusive_ptr<FileSystemDriver::DirectoryObject>;
+
+void CheckCanceled(TransferProgress* progress, uint32_t line, const char* function) {
+  if (progress && progress->IsCanceled()) {
+    throw Common::Error(kHere.Stored(line, function), Common::kCanceled);
+  }
+}
+
+// The pending error of an object that failed.
+void RaisePending(file_object& object) {
+  if (object.HasError()) throw object.TakeError();
+}
+
+}  // namespace
+
+// What a driver restores into, together with all that must stay open below it. Callers use it
+// outside the driver's operations, so each call is one of its own.
+class FileSystemDriver::RestoreTarget : public file_restore_object {
+ public:
+  RestoreTarget(FileSystemDriver& driver, DirectoryRef directory)
+      : driver_(&driver), directory_(std::move(directory)) {}
+  RestoreTarget(FileSystemDriver& driver, const FilePtr& file)
+      : driver_(&driver),
+        stream_(driver.CreateFileReference(file, true, false)),
+        file_(file.get()) {}
+  ~RestoreTarget() override {
+    driver_->Run([&] { object_.reset(); });
+  }
+
+  void Open(uint32_t options) {
+    if (file_) file_->Truncate(0);
+    object_ = file_ ? file_->Restore(options) : directory_->Restore(options);
+  }
+  uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
+    uint32_t taken = 0;
+    Run([&] { taken = object_->Write(kind, data, count); });
+    return taken;
+  }
+  void End() override {
+    Run([&] {
+      object_->End();
+      if (file_) file_->Flush();
+    });
+  }
+
+ private:
+  template <class Operation>
+  void Run(Operation&& operation) {
+    const Common::Error error = driver_->Run(operation);
+    if (error.Code() != 0) throw error;
+  }
+
+  const FileSystemDriverRef driver_;
+  const DirectoryRef directory_;
+  const std::unique_ptr<FileReference> stream_;
+  FileObject* const file_ = nullptr;  // which the stream holds
+  std::unique_ptr<file_restore_object> object_;
+};
+
+std::unique_ptr<file_restore_object> FileSystemDriver::OpenRestoreTarget(DirectoryObject& parent,
+                                                                         const std::u16string& name,
+                                                                         bool directory,
+                                                                         uint32_t options) {
+  if (!CanRestore()) throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
+  BeginChange();
+  std::unique_ptr<RestoreTarget> target;
+  if (directory) {
+    try {
+      parent.CreateDir(name);
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kAlreadyExists.code) throw;
+    }
+    const DirectoryRef child(OpenCachedDirectory(parent.FindSubdir(name)));
+    target = std::make_unique<RestoreTarget>(*this, child);
+  } else {
+    target = std::make_unique<RestoreTarget>(*this, parent.Create(name));
+  }
+  target->Open(options);
+  return target;
+}
+
+void FileSystemDriver::Backup(DirectoryObject& directory, IteratorObject* entry,
+                              const BackupRequest& request) {
+  if (!CanBackup()) throw Common::Error(kHere.Stored(925), Common::kNotSupported);
+  // What is saved stays open until its object has ended.
+  DirectoryRef holder(&directory);
+  std::unique_ptr<FileReference> stream;
+  std::unique_ptr<BackupObject> object;
+  const uint32_t type = entry ? entry->FileType() : uint32_t(kDirectory);
+  if (type == kPlainFile) {
+    const FilePtr file = directory.Open(entry);
+    stream.reset(CreateFileReference(file, false, false));
+    object = file->Backup(request.options);
+  } else if (type < kDirectory) {
+    object = directory.Backup(entry, request.options);
+  } else {
+    if (entry) holder = OpenCachedDirectory(directory.FindSubdir(*entry));
+    object = holder->Backup(nullptr, request.options);
+  }
+
+  std::unique_ptr<BackupStream> output;
+  uint32_t kind = 0;
+  uint64_t moved = 0;
+  while (object->kind != 0) {
+    CheckCanceled(request.progress, 958, __func__);
+    if (object->kind != kind) {
+      kind = object->kind;
+      output.reset();
+      output = request.target->OpenStream(kind);
+      if (!output) {
+        RaisePending(*request.target);
+        throw Common::Error(kHere.At(), Common::kBackupFailed);
+      }
+    }
+    std::unique_ptr<BackupBuffer> piece = output->NewBuffer(object->size + object->alignment - 1);
+    if (!piece) throw Common::Error(kHere.Stored(995), Common::kNotEnoughMemory);
+    piece->start = uint32_t((0 - reinterpret_cast<uintptr_t>(piece->data)) % object->alignment);
+    piece->size = object->Read(piece->data + piece->start, 0);
+    if (piece->size == 0) continue;
+    moved += piece->size;
+    output->Write(std::move(piece));
+    RaisePending(*output);
+    if (request.progress) request.progress->Report(moved);
+  }
+}
+
+void FileSystemDriver::Restore(DirectoryObject& directory, const std::u16string& name,
+                               const RestoreRequest& request) {
+  constexpr uint32_t kPieceSize = 256 << 10;
+  // The first stream says what the entry is.
+  constexpr uint32_t kAttributes = 1;
+  constexpr uint8_t kIsDirectory = 0x10;
+
+  if (!CanRestore()) throw Common::Error(kHere.Stored(1035), Common::kNotSupported);
+  const DirectoryRef holder(&directory);
+  const BufferPtr piece = NewBuffer(kPieceSize, BlockSize());
+  std::unique_ptr<file_restore_object> target;
+  uint64_t moved = 0;
+  uint32_t kind = 0;
+  while (const std::unique_ptr<i_file> input = request.source->NextStream(&kind)) {
+    uint32_t count = 0;
+    for (bool is_first = true; is_first || count != 0; is_first = false) {
+      CheckCanceled(request.progress, 1047, __func__);
+      input->Read(piece->data, kPieceSize, &count);
+      RaisePending(*input);
+      if (count == 0 && !is_first) break;
+      if (!target) {
+        if (kind == kAttributes && count < 4) {
+          throw Common::Error(kHere.Stored(1069), Common::kFileCorrupted);
+        }
+        const bool is_directory = kind == kAttributes && piece->data[0] & kIsDirectory;
+        target = OpenRestoreTarget(directory, name, is_directory, request.options);
+      }
+      target->Write(kind, piece->data, count);
+      moved += count;
+      if (request.progress && count != 0) request.progress->Report(moved);
+      TrimCache();  // each piece is complete in itself, and there may be any number
+    }
+  }
+  RaisePending(*request.source);
+  if (!target) throw Common::Error(kHere.Stored(1108), Common::kFileCorrupted);
+  target->End();
+}

@@ -1,0 +1,147 @@
+#include "core/file/filesys/hfsplus/btree.h"
+
+#include <bit>
+
+#include "core/file/filesys/hfsplus/checks.h"
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree"};
+
+constexpr uint32_t kSmallestNode = 512;
+constexpr uint32_t kLargestNode = 32768;
+constexpr size_t kIdleNodes = 32;  // that stay in memory
+
+}  // namespace
+
+void RecordPosition::CheckSize(size_t size) const {
+  Require(Data().size() >= size, kHere.At());
+}
+
+BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
+  if (extents_.TotalBlocks() == 0) return;
+  size_on_disk_ = Size();
+  // The header tells the node size, so that its own node can be read only after it.
+  uint8_t start[kSmallestNode];
+  Read(start, 0, sizeof(start));
+  const uint32_t node_size =
+      StartOf<HeaderRecord>(Bytes(start).subspan(sizeof(NodeDescriptor))).node_size;
+  Require(std::has_single_bit(node_size) && node_size >= kSmallestNode && node_size <= kLargestNode,
+          kHere.At());
+
+  header_node_ = std::make_unique<NodeBlock>(0, node_size);
+  Read(header_node_->Data(), 0, node_size);
+  header_node_->Check();
+  const NodeDescriptor& descriptor = header_node_->Descriptor();
+  // It may have a next node, where the node map goes on.
+  Require(descriptor.kind == kHeaderNode && descriptor.height == 0 && descriptor.previous == 0 &&
+              descriptor.record_count == 3 &&
+              header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
+          kHere.At());
+  Require(uint64_t(Header().total_nodes) * node_size <= Size(), kHere.At());
+}
+
+const HeaderRecord& BTree::Header() const {
+  return StartOf<HeaderRecord>(header_node_->NodeRecord(0));
+}
+
+NodeRef BTree::Node(uint32_t index) {
+  // The header node is none of these.
+  Require(index != 0 && index < Header().total_nodes, kHere.At());
+  auto known = nodes_.find(index);
+  if (known == nodes_.end()) {
+    TrimCache();
+    auto node = std::make_unique<NodeBlock>(index, header_node_->Size());
+    Read(node->Data(), uint64_t(index) * node->Size(), node->Size());
+    node->Check();
+    const int8_t kind = node->Descriptor().kind;
+    for (uint32_t i = 0; (kind == kLeafNode || kind == kIndexNode) && i < node->NumRecords(); ++i) {
+      Require(IsKeyValid(node->RecordKey(i)), kHere.At());
+    }
+    known = nodes_.emplace(index, std::move(node)).first;
+  }
+  if (known->second->change == NodeBlock::kNone) known->second->MoveToFront(recent_nodes_);
+  return known->second.get();
+}
+
+void BTree::TrimCache() {
+  auto next = recent_nodes_.end();
+  while (nodes_.size() - changed_nodes_ >= kIdleNodes && next != recent_nodes_.begin()) {
+    const NodeBlock& node = *--next;
+    if (node.References()) continue;
+    ++next;
+    nodes_.erase(node.Index());
+  }
+}
+
+// The node at the height given: of the wrong one, a damaged tree could lead in a circle.
+NodeRef BTree::Node(uint32_t index, uint32_t height) {
+  NodeRef node = Node(index);
+  Require(node->Descriptor().height == height, kHere.At());
+  Require(node->Descriptor().kind == (height == 1 ? kLeafNode : kIndexNode), kHere.At());
+  Require(height == 1 || node->NumRecords() != 0, kHere.At());
+  return node;
+}
+
+// The node's first record whose key isn't before the given one, or is behind it.
+uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const {
+  uint32_t first = 0;
+  uint32_t end = node.NumRecords();
+  while (first < end) {
+    const uint32_t middle = (first + end) / 2;
+    const int order = CompareKeys(node.RecordKey(middle), key);
+    if (order < 0 || (behind && order == 0)) {
+      first = middle + 1;
+    } else {
+      end = middle;
+    }
+  }
+  return first;
+}
+
+RecordPosition BTree::FindPositionByKey(Bytes key) {
+  if (!header_node_ || Header().root_node == 0) return {};
+  uint32_t height = Header().tree_depth;
+  Require(height != 0, kHere.At());
+  NodeRef node = Node(Header().root_node, height);
+  while (--height) {
+    const uint32_t behind = FirstRecord(*node, key, true);
+    node = Node(node->ChildIndex(behind ? behind - 1 : 0), height);
+  }
+  RecordPosition position{node, FirstRecord(*node, key, false)};
+  // After a power cut the index may not know all leaves yet, so the search goes on in the next
+  // ones.
+  while (position && position.index == position.node->NumRecords()) {
+    position = FirstBehind(*position.node);
+    if (position) position.index = FirstRecord(*position.node, key, false);
+  }
+  return position;
+}
+
+RecordPosition BTree::FindRecord(Bytes key) {
+  const RecordPosition position = FindPositionByKey(key);
+  return position && CompareKeys(position.Key(), key) == 0 ? position : RecordPosition();
+}
+
+RecordPosition BTree::GetNextFor(const RecordPosition& position) {
+  if (position.index + 1 < position.node->NumRecords()) return {position.node, position.index + 1};
+  return FirstBehind(*position.node);
+}
+
+// The first record of the leaves behind this one. Since keys ascend, a walk always ends.
+RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
+  NodeRef node;
+  for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {
+    Require(++passed < Header().total_nodes, kHere.At());
+    node = Node(next, 1);
+    if (node->NumRecords() == 0) continue;
+    const uint32_t count = leaf.NumRecords();
+    Require(count == 0 || CompareKeys(leaf.RecordKey(count - 1), node->RecordKey(0)) < 0,
+            kHere.At());
+    return {node, 0};
+  }
+  return {};
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,217 @@
+#include <bit>
+
+#include "core/file/filesys/hfsplus/btree.h"
+#include "core/file/filesys/hfsplus/checks.h"
+#include "core/file/filesys/hfsplus/driver.h"
+
+// How a tree gets its nodes and gives them back, and how the file grows and is written. A map with
+// a bit for each node begins in the header node and goes on in map nodes.
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_nodes"};
+
+constexpr uint32_t kRecordOfHeader = 2;  // with the map's beginning
+
+Bytes MapPart(const NodeBlock& node) {
+  return node.NodeRecord(node.Descriptor().kind == kHeaderNode ? kRecordOfHeader : 0);
+}
+
+}  // namespace
+
+HeaderRecord& BTree::ChangeHeader() {
+  MarkChanged(*header_node_);
+  return const_cast<HeaderRecord&>(Header());
+}
+
+// A changed node stays in memory until it's written.
+void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
+  if (node.change == NodeBlock::kNone && &node != header_node_.get()) {
+    node.unlink();
+    ++changed_nodes_;
+  }
+  if (node.change != NodeBlock::kNew || change == NodeBlock::kFreed) node.change = change;
+}
+
+void BTree::LoadBTreeMap() {
+  if (!map_nodes_.empty()) return;
+  std::vector<NodeRef> nodes{header_node_.get()};
+  for (uint32_t next = header_node_->Descriptor().next; next;) {
+    Require(nodes.size() < Header().total_nodes, kHere.At());
+    const NodeRef node = Node(next);
+    Require(node->Descriptor().kind == kMapNode && node->NumRecords() == 1, kHere.At());
+    nodes.push_back(node);
+    next = node->Descriptor().next;
+  }
+  map_nodes_ = std::move(nodes);
+}
+
+// Sets the node's bit, if it wasn't so.
+bool BTree::SetInBTreeMap(uint32_t index, bool used) {
+  size_t byte = index / 8;
+  for (const NodeRef& node : map_nodes_) {
+    const Bytes part = MapPart(*node);
+    if (byte < part.size()) {
+      const uint8_t mask = uint8_t(0x80 >> index % 8);
+      uint8_t& bits = const_cast<uint8_t&>(part[byte]);
+      if (bool(bits & mask) == used) return false;
+      bits ^= mask;
+      MarkChanged(*node);
+      ChangeHeader().free_nodes += used ? -1 : 1;
+      return true;
+    }
+    byte -= part.size();
+  }
+  return false;
+}
+
+uint32_t BTree::TakeFreeNode() {
+  const uint32_t total = Header().total_nodes;
+  for (uint32_t tried = 0; tried < total; ++tried) {
+    if (next_free_node_ >= total) next_free_node_ = 0;
+    const uint32_t index = next_free_node_++;
+    if (SetInBTreeMap(index, true)) return index;
+  }
+  throw Common::Error(kHere.At(), Common::kFileCorrupted);
+}
+
+NodeRef BTree::AddNode(NodeKind kind, uint32_t height) {
+  const uint32_t index = TakeFreeNode();
+  std::unique_ptr<NodeBlock>& node = nodes_[index];
+  if (!node) node = std::make_unique<NodeBlock>(index, header_node_->Size());
+  node->InitializeAs(kind, uint8_t(height));
+  MarkChanged(*node, NodeBlock::kNew);
+  return node.get();
+}
+
+void BTree::FreeNode(NodeBlock& node) {
+  Require(SetInBTreeMap(node.Index(), false), kHere.At());
+  next_free_node_ = std::min(next_free_node_, node.Index());
+  memset(node.Data(), 0, node.Size());
+  MarkChanged(node, NodeBlock::kFreed);
+}
+
+// Each record can split a node on every level and need a new root.
+void BTree::Reserve(uint32_t records) {
+  if (!header_node_) throw Common::Error(kHere.At(), Common::kNotSupported);
+  LoadBTreeMap();
+  const uint32_t needed = (records + 1) * (Header().tree_depth + 1u);
+  while (Header().free_nodes < needed) AllocateNewUnusedNodesBunch();
+}
+
+void BTree::ReserveForRemoval(uint32_t records) {
+  try {
+    Reserve(records);
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kDiskFull.code) throw;
+  }
+}
+
+// By one clump, or by less when the disk has less.
+void BTree::AllocateNewUnusedNodesBunch() {
+  const uint32_t block_size = driver_.BytesPerBlock();
+  const uint32_t node_size = header_node_->Size();
+  const uint32_t unit = std::max(1u, node_size / block_size);
+  uint32_t blocks = std::max(Fork().clump_size / block_size / unit, 1u) * unit;
+  while (!Grow(blocks, unit)) {
+    if (blocks == unit) throw Common::Error(kHere.At(), Common::kDiskFull);
+    blocks = blocks / unit / 2 * unit;
+  }
+
+  HFSPlusForkData& fork = driver_.Header().ChangeFork(Id());
+  fork.logical_size = uint64_t(extents_.TotalBlocks()) * block_size;
+  const uint32_t total = uint32_t(fork.logical_size / node_size);
+  HeaderRecord& header = ChangeHeader();
+  header.free_nodes += total - header.total_nodes;
+  header.total_nodes = total;
+  for (;;) {
+    uint32_t described = 0;
+    for (const NodeRef& node : map_nodes_) described += uint32_t(MapPart(*node).size() * 8);
+    if (described >= total) return;
+    AddMapNode(described);
+  }
+}
+
+// By so many blocks, or not at all.
+bool BTree::Grow(uint32_t blocks, uint32_t unit) {
+  AllocationFile& allocation = driver_.Allocation();
+  ExtentsArray all = extents_;
+  ExtentsArray added = allocation.Allocate(blocks, all[all.Count() - 1].End(), unit);
+  if (added.TotalBlocks() == 0) return false;
+  all.Add(added);
+  // The extents overflow file has no room for more than eight extents of its own. Then all of it
+  // moves to where it lies in fewer pieces.
+  const bool moves = Id() == kExtentsFileId && all.RecordCount() > 1;
+  if (moves) {
+    allocation.Free(added);
+    all = added = allocation.Allocate(extents_.TotalBlocks() + blocks, 0, unit);
+    if (all.TotalBlocks() == 0) return false;
+    if (all.RecordCount() > 1) {
+      allocation.Free(all);
+      return false;
+    }
+  }
+  const uint64_t block_size = driver_.BytesPerBlock();
+  try {
+    const uint64_t old_size = extents_.TotalBlocks() * block_size;
+    if (moves) driver_.CopyFork(extents_, all, old_size);
+    driver_.ClearFork(all, old_size, all.TotalBlocks() * block_size);
+    driver_.ExtentsOverflow().SaveExtents(Id(), kDataFork, all, driver_.Header().ChangeFork(Id()));
+  } catch (...) {
+    allocation.Free(added);
+    throw;
+  }
+  if (moves) driver_.FreeLater(extents_);
+  extents_ = all;
+  return true;
+}
+
+// For the nodes from `first` on, of which it takes one itself.
+void BTree::AddMapNode(uint32_t first) {
+  constexpr uint32_t kUnused =
+      6;  // what is left of the node, in its descriptor's and offsets' size
+  auto node = std::make_unique<NodeBlock>(first, header_node_->Size());
+  node->InitializeAs(kMapNode, 0);
+  std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - kUnused);
+  bits[0] = 0x80;
+  node->InsertRecord(0, bits);
+  NodeBlock& last = *map_nodes_.back();
+  node->ChangeDescriptor().previous = last.Index();
+  MarkChanged(last);
+  last.ChangeDescriptor().next = first;
+  ChangeHeader().free_nodes -= 1;
+  NodeBlock& added = *(nodes_[first] = std::move(node));
+  MarkChanged(added, NodeBlock::kNew);
+  map_nodes_.push_back(&added);
+}
+
+void BTree::Flush() {
+  if (!header_node_) return;
+  for (const auto change : {NodeBlock::kNew, NodeBlock::kChanged, NodeBlock::kFreed}) {
+    if (changed_nodes_ == 0) break;
+    for (auto& [index, node] : nodes_) {
+      if (node->change != change) continue;
+      Write(node->Data(), uint64_t(index) * node->Size(), node->Size());
+      node->change = NodeBlock::kNone;
+      --changed_nodes_;
+      node->MoveToFront(recent_nodes_);
+    }
+  }
+  if (header_node_->change == NodeBlock::kNone) return;
+
+  const uint32_t total = Header().total_nodes;
+  const uint32_t known = uint32_t(size_on_disk_ / header_node_->Size());
+  HeaderRecord& header = ChangeHeader();
+  header.total_nodes = std::min(total, known);
+  try {
+    Write(header_node_->Data(), 0, header_node_->Size());
+  } catch (...) {
+    header.total_nodes = total;
+    throw;
+  }
+  header.total_nodes = total;
+  if (total <= known) header_node_->change = NodeBlock::kNone;
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,225 @@
+#include "core/file/filesys/hfsplus/catalog_file.h"
+#include "core/file/filesys/hfsplus/checks.h"
+#include "core/file/filesys/hfsplus/dates.h"
+#include "core/file/filesys/hfsplus/driver.h"
+
+// Changes keep together what belongs together: a record and its thread record, a folder's count of
+// its entries, and the volume header's counts.
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/catalog_changes"};
+
+constexpr uint32_t kNobody = 99;  // owner and group of new files, as on other systems
+constexpr uint32_t kLastId = UINT32_MAX;
+
+// How many tree records an operation adds and deletes.
+constexpr uint32_t kPair = 2;
+constexpr uint32_t kMostOfHardLink = 5 * kPair;
+
+Bytes DataOf(const CatalogFileRecord& record) {
+  return BytesOf(record).first(IsFolder(record) ? sizeof(CatalogRecord) : sizeof(record));
+}
+
+std::vector<uint8_t> MakeThread(const CatalogPlace& place, bool is_folder) {
+  const size_t size = sizeof(ThreadRecord) + place.name.size() * sizeof(big_uint16_t);
+  std::vector<uint8_t> bytes(size);
+  auto& thread = *reinterpret_cast<ThreadRecord*>(bytes.data());
+  thread.record_type = is_folder ? kFolderThread : kFileThread;
+  thread.parent_id = place.parent_id;
+  thread.name_length = uint16_t(place.name.size());
+  std::copy(place.name.begin(), place.name.end(), reinterpret_cast<big_uint16_t*>(&thread + 1));
+  return bytes;
+}
+
+CatalogFileRecord MakeRecord(CatalogRecordType type, uint16_t mode) {
+  CatalogFileRecord record{};
+  record.record_type = type;
+  record.flags = type == kFileRecord ? kThreadExists : 0;
+  record.create_date = record.content_mod_date = record.attribute_mod_date = record.access_date =
+      CurrentHFSTime();
+  record.permissions.owner_id = record.permissions.group_id = kNobody;
+  record.permissions.file_mode = mode;
+  return record;
+}
+
+}  // namespace
+
+CatalogFileRecord MakeFileRecord() {
+  CatalogFileRecord record = MakeRecord(kFileRecord, 0x81A4);
+  record.finder_creator = kHardLinkCreator;
+  return record;
+}
+
+CatalogFileRecord MakeFolderRecord() {
+  return MakeRecord(kFolderRecord, 0x41ED);
+}
+
+CatalogFileRecord MakeSymbolicLinkRecord() {
+  CatalogFileRecord record = MakeRecord(kFileRecord, 0xA1A4);
+  record.finder_type = kSymbolicLinkType;
+  record.finder_creator = kSymbolicLinkCreator;
+  return record;
+}
+
+void SetDates(CatalogRecord& record, int64_t modification, int64_t creation, int64_t access) {
+  record.content_mod_date = ToHFSTime(modification);
+  record.create_date = ToHFSTime(creation);
+  record.access_date = ToHFSTime(access);
+  record.attribute_mod_date = CurrentHFSTime();
+}
+
+// Other systems take it for a link only with the root's date of creation.
+CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
+  CatalogFileRecord record = MakeRecord(kFileRecord, 0x8000);
+  record.create_date = record.content_mod_date = record.attribute_mod_date = record.access_date =
+      FindByFileID(kRootFolderId).create_date;
+  record.permissions.owner_id = record.permissions.group_id = 0;
+  record.permissions.special = number;
+  record.finder_type = kHardLinkType;
+  record.finder_creator = kHardLinkCreator;
+  record.finder_flags = kInitialised;
+  return record;
+}
+
+uint32_t CatalogFile::DefineNextFreeID() {
+  uint32_t id = driver_.Header()->next_catalog_id;
+  Require(id >= kFirstUserId, kHere.At());
+  if (driver_.Header()->attributes & kNumbersReused) {
+    if (id == kLastId) id = kFirstUserId;
+    while (id != kLastId && FindRecord(MakeCatalogKey(id, u""))) ++id;
+  }
+  driver_.Header().Change().next_catalog_id = id == kLastId ? id : id + 1;
+  if (id == kLastId) throw Common::Error(kHere.At(), Common::kDiskFull);
+  return id;
+}
+
+void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
+  const RecordPosition position = FindRecordPositionByFileID(record.id);
+  Require(CopyRecord(position).record_type == record.record_type, kHere.At());
+  UpdateRecord(position, DataOf(record));
+}
+
+// In the parent's record and in the volume header.
+void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
+  CatalogFileRecord parent = FindByFileID(parent_id);
+  Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
+  parent.valence += change;
+  parent.content_mod_date = parent.attribute_mod_date = parent.access_date = CurrentHFSTime();
+  if (IsFolder(record) && parent.flags & kHasFolderCount) parent.subfolder_count += change;
+  UpdateRecordFor(parent);
+  VolumeHeader& header = driver_.Header().Change();
+  (IsFolder(record) ? header.folder_count : header.file_count) += change;
+}
+
+void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
+  AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
+  AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
+  CountEntry(place.parent_id, record, 1);
+}
+
+void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
+  const std::vector<uint8_t> key = MakeCatalogKey(place.parent_id, place.name);
+  const std::vector<uint8_t> thread_key = MakeCatalogKey(record.id, u"");
+  Require(FindRecord(key) && FindRecord(thread_key), kHere.At());
+  DeleteRecord(key);
+  DeleteRecord(thread_key);
+  CountEntry(place.parent_id, record, -1);
+}
+
+void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
+  const CatalogFileRecord parent = FindByFileID(place.parent_id);
+  Reserve(kPair);
+  record.text_encoding = parent.text_encoding;
+  if (IsFolder(record) && driver_.Header()->signature == kCaseSensitiveSignature) {
+    record.flags |= kHasFolderCount;
+  }
+  record.id = DefineNextFreeID();
+  driver_.Change([&] { AddEntry(place, record); });
+}
+
+void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
+                                         const CatalogFileRecord& record) {
+  ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
+  ExtentsArray blocks;
+  HFSPlusForkData unused;
+  if (!IsFolder(record)) {
+    blocks.Add(overflow.ExtentsForFile(record.id, kDataFork, record.data_fork));
+    blocks.Add(overflow.ExtentsForFile(record.id, kResourceFork, record.resource_fork));
+  }
+  driver_.Allocation().Free(blocks);
+  driver_.Change([&] {
+    if (!IsFolder(record)) {
+      overflow.SaveExtents(record.id, kDataFork, {}, unused);
+      overflow.SaveExtents(record.id, kResourceFork, {}, unused);
+    }
+    driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
+    DeleteEntry(place, record);
+  });
+}
+
+void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record) {
+  ReserveForRemoval(kPair);
+  if (!IsHardLinkFile(record)) return RemoveEntryAndContents(place, record);
+  CatalogFileRecord target = FindIndirectNodeFileFor(record);
+  Require(target.permissions.special != 0, kHere.At());
+  if (target.permissions.special == 1) {
+    RemoveEntryAndContents(FindPlace(target.id), target);
+    ReserveForRemoval(kPair);
+  } else {
+    target.permissions.special -= 1;
+    target.attribute_mod_date = CurrentHFSTime();
+    UpdateRecordFor(target);
+  }
+  RemoveEntryAndContents(place, record);
+}
+
+void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
+                       const CatalogFileRecord& record) {
+  Reserve(2 * kPair);
+  driver_.Change([&] {
+    DeleteEntry(from, record);
+    AddEntry(to, record);
+  });
+}
+
+uint32_t CatalogFile::MakePrivateDataDirectory() {
+  if (const auto known = PrivateDataDirectoryID()) return *known;
+  CatalogFileRecord record = MakeFolderRecord();
+  record.finder_flags = kInvisible | kNameLocked;
+  Create({kRootFolderId, MakePrivateDataDirectoryName()}, record);
+  return record.id;
+}
+
+// The file itself goes to the private folder, under a number that the links know. Its number in the
+// catalog stays, so that whoever has it open needn't care.
+void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
+                                 const CatalogFileRecord& record) {
+  Reserve(kMostOfHardLink);
+  if (IsHardLinkFile(record)) {
+    CatalogFileRecord file = FindIndirectNodeFileFor(record);
+    Require(file.permissions.special != 0, kHere.At());
+    CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
+    Create(link, another);
+    file.permissions.special += 1;
+    file.attribute_mod_date = CurrentHFSTime();
+    return UpdateRecordFor(file);
+  }
+  const uint32_t folder = MakePrivateDataDirectory();
+  uint32_t number = record.id;
+  while (FindByName(folder, MakeINodeName(number))) ++number;
+  CatalogFileRecord first = MakeHardLinkRecord(number);
+  CatalogFileRecord second = first;
+  CatalogFileRecord file = record;
+  file.permissions.special = 2;
+  file.attribute_mod_date = CurrentHFSTime();
+  driver_.Change([&] {
+    DeleteEntry(target, record);
+    AddEntry({folder, MakeINodeName(number)}, file);
+    Create(target, first);
+    Create(link, second);
+  });
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,204 @@
+#include <cstring>
+
+#include "core/common/text.h"
+#include "core/file/filesys/hfsplus/checks.h"
+#include "core/file/filesys/hfsplus/dates.h"
+#include "core/file/filesys/hfsplus/directory.h"
+#include "core/file/filesys/hfsplus/driver.h"
+#include "core/file/filesys/hfsplus/file.h"
+
+// What may be changed in a folder. The catalog then does it.
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/directory_changes"};
+
+constexpr uint16_t kTypeBits = 0xF000;
+
+// The type stays as it is. One that was never set is that of the record.
+uint16_t WithType(const CatalogFileRecord& record, uint32_t mode) {
+  uint16_t type = record.permissions.file_mode & kTypeBits;
+  if (type == 0) type = IsFolder(record) ? 0x4000 : 0x8000;
+  return uint16_t(type | (mode & ~kTypeBits));
+}
+
+}  // namespace
+
+// Where the name stands or will stand. Raises the failure for names that nobody may give or take:
+// the journal's files would lose their blocks to others.
+CatalogPlace HFSPlusDirectoryObject::PlaceOf(const std::u16string& name,
+                                             const Common::Failure& failure) {
+  CatalogPlace place{folder_id_, ConvertFrom(name)};
+  if (name.empty() || name == u"." || name == u".." || IsHiddenRootItem(place.name, folder_id_)) {
+    throw Common::Error(kHere.At(), failure);
+  }
+  return place;
+}
+
+// A file is known by the number that its contents have.
+bool HFSPlusDirectoryObject::IsOpen(const CatalogFileRecord& record) {
+  const CatalogFileRecord file =
+      IsHardLinkFile(record) ? driver_.Catalog().FindIndirectNodeFileFor(record) : record;
+  return driver_.FindFileObject(file.id);
+}
+
+FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
+  const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
+  if (const auto existing = FindEntry(name)) {
+    // Whoever creates a file writes to it next, which would ruin a link or a device.
+    if (IsFolder(*existing) || IsSymbolicLink(*existing) || IsDeviceNode(*existing)) {
+      throw Common::Error(kHere.At(), Common::kOpenFailed);
+    }
+    return driver_.OpenFileObject(*existing);
+  }
+  CatalogFileRecord record = MakeFileRecord();
+  driver_.Catalog().Create(place, record);
+  return driver_.OpenFileObject(record);
+}
+
+void HFSPlusDirectoryObject::Remove(const std::u16string& name) {
+  const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
+  const CatalogFileRecord record = GetEntry(name);
+  // Of a file that is open, all links but the last may go.
+  const bool is_last = !IsHardLinkFile(record) ||
+                       driver_.Catalog().FindIndirectNodeFileFor(record).permissions.special == 1;
+  if (IsFolder(record) || (is_last && IsOpen(record))) {
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  }
+  driver_.Catalog().Remove(place, record);
+}
+
+void HFSPlusDirectoryObject::RemoveDir(const std::u16string& name) {
+  const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
+  const CatalogFileRecord record = GetEntry(name);
+  if (!IsFolder(record) || record.valence != 0) {
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  }
+  driver_.Catalog().Remove(place, record);
+}
+
+void HFSPlusDirectoryObject::CreateDir(const std::u16string& name) {
+  const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
+  if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  CatalogFileRecord record = MakeFolderRecord();
+  driver_.Catalog().Create(place, record);
+}
+
+void HFSPlusDirectoryObject::Rename(const std::u16string& name, DirectoryObject* target,
+                                    const std::u16string& new_name) {
+  auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
+  const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
+  const CatalogPlace to = new_directory.PlaceOf(new_name, Common::kRenameFailed);
+  const CatalogFileRecord record = GetEntry(name);
+  if (const auto existing = new_directory.FindEntry(new_name)) {
+    // Both names are links to one file, and stay.
+    if (existing->id != record.id && IsHardLinkFile(record) && IsHardLinkFile(*existing) &&
+        existing->permissions.special == record.permissions.special) {
+      return;
+    }
+    // Another spelling of its own name is free.
+    if (existing->id != record.id) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+    if (from.name == to.name) return;
+  }
+  const bool moves = from.parent_id != to.parent_id;
+  if (moves && (IsFolder(record) ? record.valence != 0 : IsOpen(record))) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
+  driver_.Catalog().Move(from, to, record);
+}
+
+void HFSPlusDirectoryObject::CreateHardLink(const std::u16string& new_name,
+                                            DirectoryObject* directory,
+                                            const std::u16string& existing) {
+  auto& target_directory = static_cast<HFSPlusDirectoryObject&>(*directory);
+  const CatalogPlace link = PlaceOf(new_name, Common::kCreateFailed);
+  const CatalogPlace target = target_directory.PlaceOf(existing, Common::kCreateFailed);
+  if (FindEntry(new_name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  CatalogFileRecord record = target_directory.GetEntry(existing);
+  if (IsFolder(record) || IsDeviceNode(record)) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
+  if (HFSPlusFileObject* open = driver_.FindFileObject(record.id)) {
+    open->Flush();
+    record = target_directory.GetEntry(existing);
+  }
+  driver_.Catalog().CreateHardLink(link, target, record);
+}
+
+void HFSPlusDirectoryObject::CreateSymLink(const std::u16string& name,
+                                           const std::u16string& target) {
+  const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
+  if (target.empty()) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  std::string text;
+  Common::Utf16ToUtf8(text, target.c_str());
+  CatalogFileRecord record = MakeSymbolicLinkRecord();
+  driver_.Catalog().Create(place, record);
+  try {
+    const auto file = driver_.OpenFileObject(record);
+    uint32_t done = 0;
+    file->Write(text.data(), 0, uint32_t(text.size()), &done);
+    if (done != text.size()) throw Common::Error(kHere.At(), Common::kDiskFull);
+    file->Flush();
+  } catch (...) {
+    driver_.Catalog().Remove(place, driver_.Catalog().FindByFileID(record.id));
+    throw;
+  }
+}
+
+void HFSPlusDirectoryObject::SetDOSAttributes(const std::u16string&, uint32_t) {
+  throw Common::Error(kHere.At(), Common::kNotSupported);
+}
+
+// For a hard link, the file behind it changes: nobody reads the link's own record, and with other
+// dates it would be no link any more.
+template <class Change>
+void HFSPlusDirectoryObject::ChangeEntry(const std::u16string& name, Change&& change) {
+  CatalogFile& catalog = driver_.Catalog();
+  PlaceOf(name, Common::kReadOnly);
+  CatalogFileRecord record = GetEntry(name);
+  if (IsHardLinkFile(record)) record = catalog.FindIndirectNodeFileFor(record);
+  if (HFSPlusFileObject* open = driver_.FindFileObject(record.id)) {
+    open->Flush();
+    record = catalog.FindByFileID(record.id);
+  }
+  record.attribute_mod_date = CurrentHFSTime();
+  change(record);
+  catalog.UpdateRecordFor(record);
+}
+
+// The permissions as GetRawSecurity gives them. A file's count of links isn't one.
+void HFSPlusDirectoryObject::SetRawSecurity(const std::u16string& name, const void* data,
+                                            uint32_t size) {
+  Permissions permissions;
+  Require(data && size == sizeof(permissions), kHere.At());
+  memcpy(&permissions, data, sizeof(permissions));
+  ChangeEntry(name, [&](CatalogFileRecord& record) {
+    permissions.file_mode = WithType(record, permissions.file_mode);
+    permissions.special = record.permissions.special;
+    record.permissions = permissions;
+  });
+}
+
+void HFSPlusDirectoryObject::SetUnixPermissions(const std::u16string& name, uint32_t mode) {
+  ChangeEntry(name, [&](CatalogFileRecord& record) {
+    record.permissions.file_mode = WithType(record, mode);
+  });
+}
+
+void HFSPlusDirectoryObject::SetUnixOwner(const std::u16string& name, uint32_t user,
+                                          uint32_t group) {
+  ChangeEntry(name, [&](CatalogFileRecord& record) {
+    record.permissions.owner_id = user;
+    record.permissions.group_id = group;
+  });
+}
+
+void HFSPlusDirectoryObject::SetTime(const std::u16string& name, int64_t modification,
+                                     int64_t creation, int64_t access) {
+  ChangeEntry(name,
+              [&](CatalogFileRecord& record) { SetDates(record, modification, creation, access); });
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "core/file/filesys/framework/posix.h"
+#include "core/file/filesys/hfsplus/allocation_file.h"
+#include "core/file/filesys/hfsplus/attributes_file.h"
+#include "core/file/filesys/hfsplus/catalog_file.h"
+#include "core/file/filesys/hfsplus/extents_overflow_file.h"
+#include "core/file/filesys/hfsplus/replay_items.h"
+#include "core/file/filesys/hfsplus/volume_header.h"
+
+namespace hfsplus {
+
+class HFSPlusFileObject;
+class HFSPlusJournal;
+
+// A mounted HFS+ or HFSX volume. While it's only read, nothing is written to it: what its journal
+// holds is read from there. The first change brings that home and marks the volume as in use, which
+// only a sound unmount takes back. Changes aren't journaled.
+//
+// "Block" means an allocation block here, which is one or several of the disk's. Files and folders
+// are known by their number in the catalog.
+class HFSPlusDriver : public FileSystemDriverPosix {
+ public:
+  // The filter is a bitmap to take for the volume's own, of so many bytes. With one the volume
+  // can't be changed.
+  HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t partition_size,
+                uint32_t cache_key, const uint8_t* filter = nullptr, uint32_t filter_size = 0);
+  ~HFSPlusDriver() override;
+
+  std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) override;
+  uint64_t GetRootId() override { return kRootFolderId; }
+  const char* FSType() override { return "HFS+"; }
+  void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) override;
+  void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
+  bool CanBackup() override { return true; }
+  void PrepareToWrite() override;
+  void FlushMetadata() override;
+
+  // --- For the driver's own parts
+
+  uint32_t BytesPerBlock() const { return disk_blocks_per_block_ * BlockSize(); }
+  uint32_t DiskBlocksPerBlock() const { return disk_blocks_per_block_; }
+
+  // The volume's own structures. They stay as long as the driver.
+  HFSPlusVolumeHeader& Header() const { return *header_; }
+  AllocationFile& Allocation() const { return *allocation_; }
+  ExtentsOverflowFile& ExtentsOverflow() const { return *extents_overflow_; }
+  CatalogFile& Catalog() const { return *catalog_; }
+  AttributesFile& Attributes() const { return *attributes_; }
+
+  // Bytes of the volume, the newest that it has. `done` grows by those that came, also before a
+  // failure.
+  void ReadVolume(void* to, uint64_t offset, uint64_t count, uint32_t* done = nullptr);
+  // The same of a fork. Raises "The file is corrupted." past its blocks.
+  void ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
+                uint32_t* done = nullptr);
+  VolumeHeader ReadVolumeHeader(bool is_alternate);
+
+  // Only after PrepareToWrite, when nothing is read from the journal any more. What is written of a
+  // disk block leaves the rest as it is.
+  void WriteVolume(const void* from, uint64_t offset, uint64_t count);
+  void WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset, uint64_t count);
+  // Writes zeros from `offset` on up to the end of the disk block that holds the last byte.
+  void ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end);
+  void CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size);
+  // For blocks that the volume header on the disk still needs.
+  void FreeLater(const ExtentsArray& blocks) { freed_later_.Add(blocks); }
+  // Makes a change that nothing should stop any more. When it fails, the volume needs a check.
+  template <class Operation>
+  void Change(Operation&& operation) {
+    try {
+      operation();
+    } catch (...) {
+      is_inconsistent_ = true;
+      throw;
+    }
+  }
+
+  // The file that is open for the record, or a new one. A hard link opens the file behind it.
+  boost::intrusive_ptr<HFSPlusFileObject> OpenFileObject(const CatalogFileRecord& record);
+  // Null when the file isn't open.
+  HFSPlusFileObject* FindFileObject(uint32_t id) const {
+    const auto open = open_files_.find(id);
+    return open == open_files_.end() ? nullptr : open->second;
+  }
+  void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
+
+ private:
+  void WriteVolumeHeader(const VolumeHeader& header, bool is_alternate);
+  void FlushTrees();
+  void MarkUnmounted();
+
+  uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
+  bool read_only_ = false;
+  bool in_use_ = false;  // as the disk says, since this mount's first change
+  bool is_inconsistent_ = false;
+  HFSPlusReplayItemsMap replay_items_;
+  std::unique_ptr<HFSPlusJournal> journal_;  // null on a volume without one
+  std::unique_ptr<HFSPlusVolumeHeader> header_;
+  std::unique_ptr<AllocationFile> allocation_;
+  std::unique_ptr<ExtentsOverflowFile> extents_overflow_;
+  std::unique_ptr<CatalogFile> catalog_;
+  std::unique_ptr<AttributesFile> attributes_;
+  ExtentsArray freed_later_;
+  std::map<uint32_t, HFSPlusFileObject*> open_files_;
+};
+
+}  // namespace hfsplus

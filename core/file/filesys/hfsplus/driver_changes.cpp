@@ -1,0 +1,178 @@
+#include "core/common/clock.h"
+#include "core/file/filesys/hfsplus/checks.h"
+#include "core/file/filesys/hfsplus/dates.h"
+#include "core/file/filesys/hfsplus/driver.h"
+#include "core/file/filesys/hfsplus/journal.h"
+
+// How changes reach the volume, from the first one to the unmount.
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver_changes"};
+
+constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};  // tells other systems to check the volume
+constexpr uint64_t kCopyBytes = 1 << 20;
+
+bool HasNoBootFolder(const VolumeHeader& header) {
+  return header.finder_info[0] == 0 && header.finder_info[1] == 0 && header.finder_info[5] == 0;
+}
+
+// What the header at the volume's end follows. The rest of it is older.
+void CopyCounters(const VolumeHeader& from, VolumeHeader& to) {
+  to.modify_date = from.modify_date;
+  to.file_count = from.file_count;
+  to.folder_count = from.folder_count;
+  to.free_blocks = from.free_blocks;
+  to.next_allocation = from.next_allocation;
+  to.next_catalog_id = from.next_catalog_id;
+  to.write_count = from.write_count;
+  to.encodings = from.encodings;
+  std::copy(std::begin(from.finder_info), std::end(from.finder_info), to.finder_info);
+  to.allocation_file = from.allocation_file;
+  to.extents_file = from.extents_file;
+  to.catalog_file = from.catalog_file;
+  to.attributes_file = from.attributes_file;
+  to.startup_file = from.startup_file;
+}
+
+}  // namespace
+
+// All of it can run again after a failure.
+void HFSPlusDriver::PrepareToWrite() {
+  if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
+  if (in_use_) return;
+  if (journal_) {
+    for (const auto& [place, item] : replay_items_.Items()) {
+      const BufferPtr copy = NewBuffer(std::min(item.length, kCopyBytes), BlockSize());
+      for (uint64_t done = 0, size; done < item.length; done += size) {
+        size = std::min(item.length - done, kCopyBytes);
+        ReadBytes(copy->data, item.source + done, size, DiskBlocksPerBlock(), 0);
+        WriteVolume(copy->data, place + done, size);
+      }
+    }
+    FlushBuffers();
+    FlushDisk();
+    journal_->MarkEmpty();
+    replay_items_.Clear();
+  }
+  VolumeHeader header = **header_;
+  if (HasNoBootFolder(header)) header.attributes &= ~kUnmounted;
+  header.attributes |= kInconsistent;
+  memcpy(header.last_mounted_version, kOurMark, sizeof(kOurMark));
+  header.modify_date = CurrentHFSTime();
+  header.write_count += 1;
+  WriteVolumeHeader(header, false);
+  FlushBuffers();
+  FlushDisk();
+  header_->Change() = header;
+  in_use_ = true;
+}
+
+void HFSPlusDriver::WriteVolume(const void* from, uint64_t offset, uint64_t count) {
+  const uint64_t before = offset % BlockSize();
+  const uint64_t blocks = (before + count + BlockSize() - 1) / BlockSize();
+  if (before + count == blocks * BlockSize() && before == 0) {
+    return WriteNoCache(from, offset / BlockSize(), blocks);
+  }
+  const BufferPtr whole = NewBuffer(blocks * BlockSize(), BlockSize());
+  ReadNoCache(whole->data, offset / BlockSize(), blocks, 1, 0);
+  memcpy(whole->data + before, from, count);
+  WriteNoCache(whole->data, offset / BlockSize(), blocks);
+}
+
+void HFSPlusDriver::WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset,
+                              uint64_t count) {
+  auto* bytes = static_cast<const uint8_t*>(from);
+  extents.ForEachPiece(BytesPerBlock(), offset, count, [&](uint64_t place, uint64_t length) {
+    WriteVolume(bytes, place, length);
+    bytes += length;
+  });
+}
+
+void HFSPlusDriver::ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end) {
+  if (offset >= end) return;
+  extents.ForEachPiece(BytesPerBlock(), offset, end - offset, [&](uint64_t place, uint64_t length) {
+    if (const uint64_t used = place % BlockSize()) {
+      const uint64_t rest = std::min(length, BlockSize() - used);
+      WriteVolume(std::vector<uint8_t>(rest).data(), place, rest);
+      place += rest;
+      length -= rest;
+    }
+    WriteZeros(place / BlockSize(), (length + BlockSize() - 1) / BlockSize());
+  });
+}
+
+void HFSPlusDriver::CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size) {
+  const BufferPtr copy = NewBuffer(std::min(size, kCopyBytes), BlockSize());
+  for (uint64_t done = 0, length; done < size; done += length) {
+    length = std::min(size - done, kCopyBytes);
+    ReadFork(from, copy->data, done, length);
+    WriteFork(to, copy->data, done, length);
+  }
+}
+
+void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_alternate) {
+  const uint64_t offset =
+      is_alternate ? VolumeSize() * BlockSize() - kVolumeHeaderOffset : kVolumeHeaderOffset;
+  WriteVolume(&header, offset, sizeof(header));
+}
+
+void HFSPlusDriver::FlushTrees() {
+  attributes_->Flush();
+  catalog_->Flush();
+  extents_overflow_->Flush();
+}
+
+// The volume header comes last: one that names more than the disk holds would keep the volume from
+// being mounted after a power cut.
+void HFSPlusDriver::FlushMetadata() {
+  if (attributes_->IsChanged() || catalog_->IsChanged() || extents_overflow_->IsChanged()) {
+    header_->Change().modify_date = CurrentHFSTime();
+  }
+  if (!in_use_ || !header_->IsChanged()) return;
+  FlushTrees();
+  allocation_->Flush();
+  FlushBuffers();
+  FlushDisk();
+  WriteVolumeHeader(**header_, false);
+  FlushBuffers();
+  FlushDisk();
+  header_->SetWritten();
+  for (BTree* tree : {static_cast<BTree*>(attributes_.get()), static_cast<BTree*>(catalog_.get()),
+                      static_cast<BTree*>(extents_overflow_.get())}) {
+    tree->VolumeHeaderIsWritten();
+  }
+  FlushTrees();
+  if (freed_later_.TotalBlocks()) {
+    allocation_->Free(std::exchange(freed_later_, {}));
+    FlushMetadata();
+  }
+}
+
+HFSPlusDriver::~HFSPlusDriver() {
+  ClearDirectoryCache();
+  if (!in_use_) return;
+  try {
+    Flush();
+    if (!is_inconsistent_) MarkUnmounted();
+  } catch (...) {
+    // The volume stays marked as in use, and its next system checks it.
+  }
+}
+
+void HFSPlusDriver::MarkUnmounted() {
+  VolumeHeader alternate = ReadVolumeHeader(true);
+  CopyCounters(**header_, alternate);
+  WriteVolumeHeader(alternate, true);
+  FlushBuffers();
+  FlushDisk();
+  VolumeHeader& header = header_->Change();
+  header.attributes |= kUnmounted;
+  header.attributes &= ~kInconsistent;
+  WriteVolumeHeader(header, false);
+  FlushBuffers();
+  FlushDisk();
+}
+
+}  // namespace hfsplus

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "core/file/filesys/hfsplus/format.h"
+
+namespace hfsplus {
+
+// Allocation blocks that follow each other.
+struct BlockArea {
+  uint32_t first = 0;
+  uint32_t count = 0;
+
+  uint32_t End() const { return first + count; }
+  friend bool operator==(const BlockArea&, const BlockArea&) = default;
+};
+
+// The blocks of a fork in file order, or blocks that are given out or given back. Adjacent areas
+// are joined, and none is empty.
+class ExtentsArray {
+ public:
+  uint32_t Count() const { return uint32_t(extents_.size()); }
+  uint32_t TotalBlocks() const { return total_blocks_; }
+  const BlockArea& operator[](uint32_t i) const { return extents_[i].area; }
+
+  void Add(BlockArea area);
+  void Add(const ExtentsArray& other);
+  // What a record holds up to its first empty extent. Raises "The file is corrupted." for blocks
+  // outside the volume.
+  void Add(const HFSPlusExtentRecord& record, uint32_t volume_blocks);
+
+  // Where the fork's block lies, with all that follow it there. Raises "The file is corrupted."
+  // past the end.
+  BlockArea ExtractExtentPartByBlockIndex(uint64_t block) const;
+
+  // Calls `visit` with each piece of the volume that holds some of these bytes of the fork: its
+  // place, in bytes too, and its length.
+  template <class Visit>
+  void ForEachPiece(uint64_t block_size, uint64_t offset, uint64_t count, Visit&& visit) const {
+    while (count) {
+      const BlockArea area = ExtractExtentPartByBlockIndex(offset / block_size);
+      const uint64_t in_block = offset % block_size;
+      const uint64_t length = std::min(count, area.count * block_size - in_block);
+      visit(area.first * block_size + in_block, length);
+      offset += length;
+      count -= length;
+    }
+  }
+
+  // Cuts the fork to so many blocks and returns the others.
+  ExtentsArray Shrink(uint32_t blocks);
+
+  // The extents as records hold them, eight in each, and the fork's block at which one begins.
+  uint32_t RecordCount() const { return (Count() + kExtentsPerRecord - 1) / kExtentsPerRecord; }
+  void ExtentRecordByIndex(uint32_t index, HFSPlusExtentRecord& record) const;
+  uint32_t StartBlockForRecord(uint32_t index) const;
+
+ private:
+  struct Extent {
+    uint32_t file_block;  // at which it begins
+    BlockArea area;
+  };
+
+  std::vector<Extent> extents_;
+  uint32_t total_blocks_ = 0;
+};
+
+}  // namespace hfsplus

@@ -1,0 +1,84 @@
+#include "core/file/filesys/hfsplus/extents_overflow_file.h"
+
+#include <tuple>
+
+#include "core/file/filesys/hfsplus/checks.h"
+#include "core/file/filesys/hfsplus/driver.h"
+
+namespace hfsplus {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/extents_overflow_file"};
+
+ExtentsKey MakeExtentsKey(uint32_t file_id, ForkType fork_type, uint32_t start_block) {
+  return {big_uint16_t(sizeof(ExtentsKey) - sizeof(big_uint16_t)), fork_type, 0,
+          big_uint32_t(file_id), big_uint32_t(start_block)};
+}
+
+auto OrderOf(Bytes key) {
+  const auto& parts = StartOf<ExtentsKey>(key);
+  return std::tuple(parts.file_id.value(), parts.fork_type, parts.start_block.value());
+}
+
+}  // namespace
+
+int ExtentsOverflowFile::CompareKeys(Bytes a, Bytes b) const {
+  const auto order = OrderOf(a) <=> OrderOf(b);
+  return order < 0 ? -1 : order > 0;
+}
+
+bool ExtentsOverflowFile::IsKeyValid(Bytes key) const {
+  return key.size() == sizeof(ExtentsKey);
+}
+
+// Each record begins where the ones before it end, so that one more search finds it.
+ExtentsArray ExtentsOverflowFile::ExtentsForFile(uint32_t file_id, ForkType fork_type,
+                                                 const HFSPlusForkData& fork) {
+  const uint32_t volume_blocks = driver_.Header()->total_blocks;
+  ExtentsArray extents;
+  extents.Add(fork.extents, volume_blocks);
+  Require(extents.TotalBlocks() <= fork.total_blocks, kHere.At());
+  RecordPosition position;
+  while (extents.TotalBlocks() < fork.total_blocks) {
+    const uint32_t known = extents.TotalBlocks();
+    const ExtentsKey key = MakeExtentsKey(file_id, fork_type, known);
+    const Bytes bytes = BytesOf(key);
+    position = position ? GetNextFor(position) : FindPositionByKey(bytes);
+    Require(position && CompareKeys(position.Key(), bytes) == 0, kHere.At());
+    extents.Add(position.As<HFSPlusExtentRecord>(), volume_blocks);
+    Require(extents.TotalBlocks() > known, kHere.At());
+  }
+  // After a power cut, a special file's record can name blocks that the volume header doesn't
+  // count.
+  extents.Shrink(fork.total_blocks);
+  return extents;
+}
+
+// The first one, or none.
+RecordPosition ExtentsOverflowFile::FindRecordPositionByFileID(uint32_t file_id,
+                                                               ForkType fork_type) {
+  const ExtentsKey key = MakeExtentsKey(file_id, fork_type, 0);
+  const RecordPosition position = FindPositionByKey(BytesOf(key));
+  if (!position) return {};
+  const auto& found = StartOf<ExtentsKey>(position.Key());
+  return found.file_id == file_id && found.fork_type == fork_type ? position : RecordPosition();
+}
+
+void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
+                                      const ExtentsArray& extents, HFSPlusForkData& fork) {
+  if (extents.RecordCount() > 1) Reserve(extents.RecordCount());
+  while (const RecordPosition position = FindRecordPositionByFileID(file_id, fork_type)) {
+    const std::vector<uint8_t> key(position.Key().begin(), position.Key().end());
+    DeleteRecord(key);
+  }
+  for (uint32_t i = 1; i < extents.RecordCount(); ++i) {
+    HFSPlusExtentRecord record;
+    extents.ExtentRecordByIndex(i, record);
+    const ExtentsKey key = MakeExtentsKey(file_id, fork_type, extents.StartBlockForRecord(i));
+    AddRecord(BytesOf(key), BytesOf(record));
+  }
+  extents.ExtentRecordByIndex(0, fork.extents);
+  fork.total_blocks = extents.TotalBlocks();
+}
+
+}  // namespace hfsplus

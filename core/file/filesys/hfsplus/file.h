@@ -1,0 +1,38 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/hfsplus/decmpfs.h"
+
+namespace hfsplus {
+
+// An open file. The driver keeps a register of them.
+class HFSPlusFileObject : public FileSystemDriver::FileObject {
+ public:
+  HFSPlusFileObject(HFSPlusDriver& driver, const CatalogFileRecord& record);
+  ~HFSPlusFileObject() override;
+
+  uint64_t Size() override;
+  void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override;
+  void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
+  std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length) override;
+  void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
+  void Truncate(uint64_t size) override;
+  void SetTime(int64_t modification, int64_t creation, int64_t access) override;
+  void Flush() override;
+
+ private:
+  void CheckWritable();
+  bool Extend(uint64_t size);
+  void CutTo(uint64_t size);
+  void SaveExtents(HFSPlusForkData& fork);
+
+  HFSPlusDriver& driver_;
+  CatalogFileRecord record_;                       // as it was when opened, but for the size
+  ExtentsArray extents_;                           // of the data fork
+  std::unique_ptr<CompressedContent> compressed_;  // null for most files
+  bool changed_ = false;                           // since the catalog was told
+  bool extents_changed_ = false;
+  bool is_writable_ = false;  // has been checked
+};
+
+}  // namespace hfsplus

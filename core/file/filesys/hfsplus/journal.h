@@ -1,0 +1,42 @@
+#pragma once
+
+#include <vector>
+
+#include "core/file/filesys/hfsplus/format.h"
+#include "core/file/filesys/hfsplus/journal_format.h"
+#include "core/file/filesys/hfsplus/replay_items.h"
+
+namespace hfsplus {
+
+class HFSPlusDriver;
+
+// The volume's journal. What it holds counts as written: reading takes it from there, and it goes
+// to its own place before the volume's first change. The driver adds nothing to it.
+class HFSPlusJournal {
+ public:
+  // Reads the transactions and notes in `items` what they changed. Writes nothing.
+  HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
+
+  // After all that it held has reached its own place.
+  void MarkEmpty();
+
+ private:
+  void ReadInfo(const VolumeHeader& header);
+  void ReadHeader();
+  void Replay(HFSPlusReplayItemsMap& items);
+  uint64_t ReplayTransaction(uint64_t position, HFSPlusReplayItemsMap& items);
+  bool HasValidBlocks(const std::vector<BlockInfo>& blocks, uint64_t position);
+
+  uint64_t RingSize() const { return header_.size - header_.header_size; }
+  // Positions count from the journal's start, and stay in the ring.
+  HFSPlusReplayItemsMap::Item At(uint64_t position, uint64_t length) const;
+  uint64_t Behind(uint64_t position, uint64_t length) const;
+  void Read(void* to, uint64_t position, uint64_t length);
+
+  HFSPlusDriver& driver_;
+  uint64_t info_place_ = 0;
+  JournalInfoBlock info_{};
+  JournalHeader header_{};
+};
+
+}  // namespace hfsplus

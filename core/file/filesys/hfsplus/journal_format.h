@@ -1,0 +1,70 @@
+#pragma once
+
+#include <boost/endian/arithmetic.hpp>
+
+// The journal of an HFS+ volume. It keeps whole blocks of the volume's own structures in a ring:
+// transactions, each a list of blocks and then their data.
+namespace hfsplus {
+
+using boost::endian::big_uint32_t;
+using boost::endian::big_uint64_t;
+using boost::endian::little_uint16_t;
+using boost::endian::little_uint32_t;
+using boost::endian::little_uint64_t;
+
+enum JournalFlag : uint32_t {
+  kJournalInVolume = 1,
+  kJournalOnOtherDevice = 2,
+  kJournalNeedsInitialisation = 4,
+};
+
+// At the beginning of the allocation block that the volume header names.
+struct JournalInfoBlock {
+  big_uint32_t flags;
+  uint8_t device_signature[32];
+  big_uint64_t offset;  // in bytes from the start of the volume
+  big_uint64_t size;    // in bytes
+  uint8_t reserved[128];
+};
+static_assert(sizeof(JournalInfoBlock) == 180);
+
+inline constexpr uint32_t kJournalMagic = 0x4A4E4C78;
+inline constexpr uint32_t kJournalEndian = 0x12345678;
+
+// The rest is in the byte order of the machine that made the journal.
+struct JournalHeader {
+  little_uint32_t magic;
+  little_uint32_t endian;
+  little_uint64_t start;  // of the oldest transaction, in bytes from the journal's own start
+  little_uint64_t end;    // behind the newest one; the same for an empty journal
+  little_uint64_t size;
+  little_uint32_t block_list_size;  // of a block list with the room behind it
+  little_uint32_t checksum;
+  little_uint32_t header_size;  // the ring begins behind it; also the unit of block numbers
+};
+static_assert(sizeof(JournalHeader) == 44);
+
+inline constexpr uint64_t kCancelledBlock = UINT64_MAX;
+
+struct BlockInfo {
+  little_uint64_t number;  // where the block belongs, in units of the journal's `header_size`
+  little_uint32_t size;    // in bytes
+  little_uint32_t checksum;
+};
+static_assert(sizeof(BlockInfo) == 16);
+
+enum BlockListFlag : uint32_t {
+  kBlocksHaveChecksums = 1,
+};
+
+struct BlockListHeader {
+  little_uint16_t max_blocks;
+  little_uint16_t block_count;  // with the first, which describes the list itself
+  little_uint32_t bytes_used;
+  little_uint32_t checksum;  // of this structure
+  little_uint32_t flags;
+  BlockInfo self;
+};
+static_assert(sizeof(BlockListHeader) == 32);
+
+}  // namespace hfsplus

@@ -1,0 +1,215 @@
+#include "core/file/filesys/xfs/backup.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "core/file/filesys/xfs/checks.h"
+
+namespace {
+
+using boost::endian::little_uint16_t;
+using boost::endian::little_uint32_t;
+using boost::endian::little_uint64_t;
+
+constexpr Common::SourceFile kHere{"core/file/filesys/xfs/backup"};
+
+constexpr uint32_t kDirectoryAttribute = 0x10;
+constexpr uint32_t kPieceSize = 256 << 10;
+
+// Stands before the whole contents, or each run of them.
+struct StreamHeader {
+  little_uint32_t id;
+  little_uint32_t attributes;
+  little_uint64_t size;  // of what follows
+  little_uint32_t name_size;
+};
+static_assert(sizeof(StreamHeader) == 20);
+
+constexpr uint32_t kData = 1;
+constexpr uint32_t kSparseBlock = 9;  // its position in the file comes first
+constexpr uint32_t kSparse = 8;
+
+template <class T>
+void Append(std::string& text, const T& value) {
+  text.append(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+void AppendHeader(std::string& text, uint32_t id, uint32_t attributes, uint64_t size) {
+  Append(text, StreamHeader{little_uint32_t(id), little_uint32_t(attributes), little_uint64_t(size),
+                            little_uint32_t(0)});
+}
+
+void AppendRun(std::string& text, uint64_t offset, uint64_t length) {
+  AppendHeader(text, kSparseBlock, kSparse, sizeof(offset) + length);
+  Append(text, little_uint64_t(offset));
+}
+
+}  // namespace
+
+XFSDriver::Backupper::Backupper(XFSDriver& driver, const InodeRef& inode)
+    : inode_(inode), entry_(driver, inode), attributes_(XAttrBackupper::Create(driver, inode)) {
+  Expect(kAttributes, sizeof(uint32_t));
+}
+
+void XFSDriver::Backupper::Expect(Kind next, uint32_t bytes, uint32_t boundary) {
+  kind = next;
+  size = bytes;
+  alignment = boundary;
+}
+
+// With room for the longest target.
+void XFSDriver::Backupper::ExpectPosix() {
+  const uint64_t units = inode_->FileType() == kSymbolicLink ? uint64_t(inode_->Record().size) : 0;
+  xfs::Require(units <= StatIterator::kLongestTarget, kHere.At());
+  Expect(kPosix, uint32_t(28 + units * sizeof(char16_t)));
+}
+
+uint32_t XFSDriver::Backupper::Read(void* buffer, uint32_t) {
+  std::string piece;
+  switch (kind) {
+    case kAttributes:
+      Append(piece, little_uint32_t(inode_->FileType() == kDirectory ? kDirectoryAttribute : 0));
+      ExpectPosix();
+      break;
+    case kPosix:
+      piece = DescribePosix();
+      if (attributes_ && attributes_->Next(next_attribute_)) {
+        Expect(kExtendedAttributes, kPieceSize);
+      } else {
+        ExpectTimes();
+      }
+      break;
+    case kExtendedAttributes:
+      return ReadExtendedAttributes(static_cast<char*>(buffer));
+    case kTimes:
+      Append(piece, little_uint64_t(uint64_t(entry_.ModificationTime())));
+      Append(piece, little_uint64_t(uint64_t(entry_.CreationTime())));
+      if (inode_->LinuxFlags()) {
+        Expect(kFlags, sizeof(uint32_t));
+      } else {
+        Expect(kEnd, 0);
+      }
+      break;
+    case kFlags:
+      Append(piece, little_uint32_t(inode_->LinuxFlags()));
+      Expect(kEnd, 0);
+      break;
+  }
+  memcpy(buffer, piece.data(), piece.size());
+  return uint32_t(piece.size());
+}
+
+std::string XFSDriver::Backupper::DescribePosix() {
+  std::string record;
+  const uint32_t type = entry_.FileType();
+  for (const uint32_t value :
+       {type, entry_.OwnerID(), entry_.GroupID(), entry_.UnixPermissions()}) {
+    Append(record, little_uint32_t(value));
+  }
+  if (type == kCharacterDevice || type == kBlockDevice) {
+    Append(record, little_uint32_t(entry_.DeviceMajor()));
+    Append(record, little_uint32_t(entry_.DeviceMinor()));
+  } else if (type == kSymbolicLink) {
+    const std::u16string_view target = entry_.SymbolicLinkTarget();
+    Append(record, little_uint16_t(uint16_t(target.size())));
+    for (const char16_t unit : target) Append(record, little_uint16_t(unit));
+    Append(record, little_uint16_t(0));
+  }
+  std::string length;  // its own field included
+  Append(length, little_uint32_t(uint32_t(sizeof(uint32_t) + record.size())));
+  return length + record;
+}
+
+uint32_t XFSDriver::Backupper::ReadExtendedAttributes(char* buffer) {
+  static_assert(XAttrBackupper::kLongestRecord <= kPieceSize);
+  uint32_t done = 0;
+  while (next_attribute_.size() <= kPieceSize - done) {
+    done += uint32_t(next_attribute_.copy(buffer + done, next_attribute_.size()));
+    if (attributes_->Next(next_attribute_)) continue;
+    ExpectTimes();
+    break;
+  }
+  return done;
+}
+
+XFSDriver::FileBackupper::FileBackupper(XFSDriver& driver, const InodeRef& inode)
+    : Backupper(driver, inode),
+      driver_(driver),
+      locator_(driver, inode, inode->Data()),
+      end_((inode->Record().size + driver.BytesPerBlock() - 1) / driver.BytesPerBlock()) {}
+
+uint32_t XFSDriver::FileBackupper::Read(void* buffer, uint32_t argument) {
+  if (kind != kContents) {
+    const bool contents_follow = kind == kAttributes;
+    const uint32_t done = Backupper::Read(buffer, argument);
+    if (contents_follow) ExpectRun();
+    return done;
+  }
+  if (position_ < run_end_) return ReadRun(static_cast<uint8_t*>(buffer));
+  const std::string header = BeginRun();
+  memcpy(buffer, header.data(), header.size());
+  return uint32_t(header.size());
+}
+
+// The next piece is a header, at most the opening of a sparse stream and its first run.
+void XFSDriver::FileBackupper::ExpectRun() {
+  Expect(kContents, 2 * sizeof(StreamHeader) + sizeof(uint64_t));
+}
+
+// Holes at the end become an empty run there, which keeps the file's length.
+std::string XFSDriver::FileBackupper::BeginRun() {
+  const uint64_t file_size = inode_->Record().size;
+  const uint64_t block_size = driver_.BytesPerBlock();
+  ExtentLocator::Piece piece;
+  const bool found = position_ < end_ && locator_.Find(position_, end_, piece);
+  position_ = run_end_ = found ? piece.file_block : end_;
+  while (run_end_ < end_ && locator_.Find(run_end_, end_, piece) && piece.file_block == run_end_) {
+    run_end_ = piece.End();
+  }
+
+  std::string header;
+  if (!begun_ && position_ == 0 && run_end_ == end_) {
+    AppendHeader(header, kData, 0, file_size);
+  } else {
+    if (!begun_) AppendHeader(header, kData, kSparse, 0);
+    const uint64_t offset = std::min(file_size, position_ * block_size);
+    AppendRun(header, offset, std::min(file_size, run_end_ * block_size) - offset);
+  }
+  begun_ = true;
+  if (position_ < run_end_) {
+    Expect(kContents, uint32_t(std::min((run_end_ - position_) * block_size, uint64_t(kPieceSize))),
+           driver_.BlockSize());
+  } else {
+    ExpectPosix();
+  }
+  return header;
+}
+
+// Whole blocks come straight from the disk; what lies behind the file's end is cut off.
+uint32_t XFSDriver::FileBackupper::ReadRun(uint8_t* buffer) {
+  const uint64_t block_size = driver_.BytesPerBlock();
+  const uint32_t per_block = driver_.DiskBlocksPerBlock();
+  const uint64_t start = position_;
+  const uint64_t piece_end = start + size / block_size;
+  while (position_ < piece_end) {
+    ExtentLocator::Piece piece;
+    xfs::Require(locator_.Find(position_, piece_end, piece) && piece.file_block == position_,
+                 kHere.At());
+    driver_.ReadNoCache(buffer + (position_ - start) * block_size,
+                        driver_.BlockToSector(piece.block, piece.count), piece.count * per_block,
+                        per_block, 0);
+    position_ = piece.End();
+  }
+  const uint64_t done =
+      std::min<uint64_t>(inode_->Record().size, position_ * block_size) - start * block_size;
+
+  if (position_ == end_) {
+    ExpectPosix();
+  } else if (position_ == run_end_) {
+    ExpectRun();
+  } else {
+    size = uint32_t(std::min((run_end_ - position_) * block_size, uint64_t(kPieceSize)));
+  }
+  return uint32_t(done);
+}

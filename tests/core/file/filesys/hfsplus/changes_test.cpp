@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/common/file_errors.h"
+#include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
+#include "tests/simulated/random_changes.h"
+
+namespace {
+
+using Simulated::RandomChanges;
+
+constexpr RandomChanges::Abilities kAbilities{
+    .hard_links = true, .symbolic_links = true, .full_directories_move = false};
+
+struct Format {
+  const char* options;
+  uint32_t sector_size = 512;
+};
+
+void PrintTo(const Format& format, std::ostream* out) {
+  *out << format.options;
+}
+
+class ChangedHFSPlusVolumes : public testing::TestWithParam<Format> {};
+
+// So small that the volume fills up again and again.
+TEST_P(ChangedHFSPlusVolumes, AreSoundAndHoldWhatWasDone) {
+  HFSPlusVolume volume(GetParam().options, GetParam().sector_size);
+  RandomChanges changes(7, kAbilities);
+  for (int mount = 0; mount < 6; ++mount) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    ASSERT_TRUE(root);
+    changes.Run(*root, 150);
+    changes.CompareFiles(*root);
+  }
+  EXPECT_EQ(volume.Listing(), changes.Listing());
+}
+
+INSTANTIATE_TEST_SUITE_P(, ChangedHFSPlusVolumes,
+                         testing::Values(Format{"8 nodes=4"}, Format{"8 sensitive=1 node=8192"},
+                                         Format{"6 block=1024 nodes=4"},
+                                         Format{"9 block=8192 nodes=16", 4096}));
+
+uint32_t Code(file_object& object) {
+  return object.TakeError().Code();
+}
+
+uint32_t Flush(rio_dir& root) {
+  ioctl_request flush{RequestCode("DMNT")};
+  root.IOCTL(&flush);
+  return Code(root);
+}
+
+// With enough files to need new nodes, and a catalog that grows.
+uint32_t ChangeAll(rio_dir& root) {
+  uint32_t code = 0;
+  const auto keep = [&](uint32_t next) { code = code ? code : next; };
+  root.CreateDir(u"directory");
+  keep(Code(root));
+  for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+    const std::u16string name = u"directory/" + std::u16string(100, letter);
+    const std::unique_ptr<rio_file> file(root.Create(name.c_str(), false));
+    keep(Code(root));
+    if (!file) continue;
+    file->Write(name.data(), 200);
+    keep(Code(*file));
+  }
+  keep(Flush(root));
+  const std::u16string first = u"directory/" + std::u16string(100, u'a');
+  root.CreateHardLink(u"link", first.c_str());
+  keep(Code(root));
+  root.Remove(first.c_str());
+  keep(Code(root));
+  keep(Flush(root));
+  return code;
+}
+
+TEST(HFSPlusChanges, TellOfEachRefusedWrite) {
+  const HFSPlusVolume empty("2 nodes=4");
+  HFSPlusVolume expected = empty;
+  ASSERT_EQ(ChangeAll(*expected.Mount()), 0u);
+  const auto writes = size_t(std::ranges::count(expected.disk.requests, uint32_t(Fdisk::kWrite),
+                                                &Simulated::Disk::Request::operation));
+  constexpr size_t kOfUnmount = 2;  // which has nobody to tell
+  std::string images;
+  for (size_t refused = 1; refused <= writes - kOfUnmount; ++refused) {
+    HFSPlusVolume volume = empty;
+    volume.disk.RefuseWrite(refused);
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      EXPECT_NE(ChangeAll(*root), 0u) << refused;
+      EXPECT_EQ(Flush(*root), 0u) << "the disk has recovered";
+    }
+    images += volume.disk.bytes;
+  }
+  EXPECT_NO_THROW(RunHFSPlusTools("split -a3 -d -b 2M image; $scripts/check_volume.py x*", images));
+}
+
+TEST(HFSPlusChanges, LeaveAVolumeThatMountsAndAsksForACheckAfterAPowerCut) {
+  const HFSPlusVolume empty("2 nodes=4");
+  for (size_t refused = 1;; ++refused) {
+    HFSPlusVolume volume = empty;
+    volume.disk.RefuseWrite(refused, true);
+    if (ChangeAll(*volume.Mount()) == 0) break;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    ASSERT_TRUE(root) << refused;
+    if (volume.disk.bytes == empty.disk.bytes) continue;
+    EXPECT_TRUE(volume.Header().attributes & hfsplus::kInconsistent) << refused;
+    root->CreateDir(u"another");
+    EXPECT_EQ(Code(*root), Common::kReadOnly.code) << refused;
+  }
+}
+
+TEST(HFSPlusChanges, RefuseWhatCantBe) {
+  HFSPlusVolume volume("12 journal=8 compressed=1");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const char16_t* name : {u"full", u"full/below", u"empty"}) root->CreateDir(name);
+    const std::unique_ptr<rio_file> open(root->Create(u"open", true));
+    ASSERT_EQ(Code(*root), 0u);
+
+    root->Remove(u"open");
+    EXPECT_EQ(Code(*root), Common::kDeleteFailed.code);
+    root->Rename(u"open", u"full/open");
+    EXPECT_EQ(Code(*root), Common::kRenameFailed.code);
+    root->Rename(u"full", u"empty/full");
+    EXPECT_EQ(Code(*root), Common::kRenameFailed.code) << "only empty folders move";
+    root->CreateHardLink(u"link", u"full");
+    EXPECT_EQ(Code(*root), Common::kCreateFailed.code);
+    root->CreateSymLink(u"OPEN", u"somewhere");
+    EXPECT_EQ(Code(*root), Common::kAlreadyExists.code);
+    EXPECT_EQ(root->Create(u"full", false), nullptr);
+    EXPECT_EQ(Code(*root), Common::kOpenFailed.code);
+
+    // Their blocks would go to other files.
+    for (const char16_t* name : {u".journal", u".journal_info_block"}) {
+      root->Remove(name);
+      EXPECT_EQ(Code(*root), Common::kDeleteFailed.code);
+      root->Rename(name, u"other");
+      EXPECT_EQ(Code(*root), Common::kRenameFailed.code);
+      const std::unique_ptr<rio_file> journal(root->Open(updating{}, name, true));
+      ASSERT_TRUE(journal);
+      journal->Truncate(0);
+      EXPECT_EQ(Code(*journal), Common::kReadOnly.code);
+    }
+    const std::unique_ptr<rio_file> compressed(root->Open(updating{}, u"inline", true));
+    compressed->Write("x", 1);
+    EXPECT_EQ(Code(*compressed), Common::kReadOnly.code);
+  }
+  EXPECT_NO_THROW(volume.Listing());
+}
+
+// The file behind hard links has the permissions, and its count of links isn't one of them.
+TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
+  HFSPlusVolume volume("2");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    delete root->Create(u"file", false);
+    root->CreateHardLink(u"link", u"file");
+    root->SetUnixPermissions(u"link", 0600);
+    root->SetUnixOwner(u"link", 5, 6);
+    ASSERT_EQ(Code(*root), 0u);
+    const std::unique_ptr<i_dir::iterator> entry(root->GetIterator(u"file"));
+    EXPECT_EQ(entry->UnixPermissions(), 0100600u);
+    EXPECT_EQ(entry->OwnerID(), 5u);
+    EXPECT_EQ(entry->GroupID(), 6u);
+    EXPECT_EQ(entry->HardLinkCount(), 2u);
+  }
+  EXPECT_NO_THROW(volume.Listing());
+}
+
+}  // namespace

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "core/common/text.h"
+#include "core/file/filesys/hfsplus/format.h"
+#include "core/file/filesys/mount/factories.h"
+#include "tests/simulated/command.h"
+#include "tests/simulated/disk.h"
+
+// Runs a shell script that finds this folder's programs in $scripts and the input as the file
+// image.
+inline std::string RunHFSPlusTools(const std::string& script, const std::string& input = "") {
+  // A compiler may know this file by its way from where it built the program.
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string folder = (program.parent_path() / __FILE__).parent_path();
+  return Simulated::RunCommand(
+      "set -e; export PYTHONDONTWRITEBYTECODE=1 scripts='" + folder + "'; cat >image\n" + script,
+      input);
+}
+
+// A volume in memory. A test can damage it before it's mounted.
+class HFSPlusVolume {
+ public:
+  // The arguments are for make_volume.py.
+  explicit HFSPlusVolume(const std::string& arguments, uint32_t sector_size = 512)
+      : disk(RunHFSPlusTools("$scripts/make_volume.py image " + arguments + "; cat image"),
+             sector_size) {}
+
+  Simulated::MemoryDisk disk;
+
+  std::unique_ptr<rio_dir> Mount(Common::Error* reason = nullptr) {
+    return FileSystemFactoryTable[4].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1,
+                                                               reason);
+  }
+
+  hfsplus::VolumeHeader& Header() { return At<hfsplus::VolumeHeader>(1024); }
+
+  // What a reader of the format finds there. Throws when something is wrong, and prints it.
+  std::string Listing() { return RunHFSPlusTools("$scripts/check_volume.py image", disk.bytes); }
+
+  template <class T>
+  T& At(size_t offset) {
+    return *reinterpret_cast<T*>(&disk.bytes.at(offset));
+  }
+};

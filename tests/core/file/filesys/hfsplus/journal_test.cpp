@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/hfsplus/journal_format.h"
+#include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
+#include "tests/simulated/random_changes.h"
+
+namespace {
+
+using hfsplus::BlockInfo;
+using hfsplus::BlockListHeader;
+using hfsplus::JournalHeader;
+using Simulated::RandomChanges;
+
+template <class Structure>
+uint32_t Checksum(Structure structure) {
+  structure.checksum = 0;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&structure);
+  uint32_t sum = 0;
+  for (size_t i = 0; i < sizeof(structure); ++i) sum = (sum + bytes[i]) ^ sum << 8;
+  return ~sum;
+}
+
+// Where a volume of make_volume.py has its journal: in the first blocks behind the header.
+constexpr size_t kBlock = 4096;
+constexpr size_t kJournal = kBlock;
+constexpr size_t kListSize = 4096;
+
+// What a system leaves that lost power while it brought a volume from the state `before` to
+// `after`: the old volume, and all that has changed in its journal, whose first transaction begins
+// at `start`.
+std::string CutPower(const std::string& before, const std::string& after, uint64_t start,
+                     size_t blocks_at_once) {
+  std::string volume = before;
+  auto& header = *reinterpret_cast<JournalHeader*>(&volume[kJournal]);
+  uint64_t end = start;
+  const auto put = [&](const char* data, size_t size) {
+    for (; size; --size, ++data) {
+      volume[kJournal + end++] = *data;
+      if (end == header.size) end = header.header_size;
+    }
+  };
+  std::vector<size_t> changed;
+  for (size_t place = 0; place < before.size(); place += kBlock) {
+    if (before.compare(place, kBlock, after, place, kBlock) != 0) changed.push_back(place);
+  }
+  for (size_t i = 0; i < changed.size(); i += blocks_at_once) {
+    const size_t count = std::min(blocks_at_once, changed.size() - i);
+    std::string list(kListSize, '\0');
+    auto& list_header = *reinterpret_cast<BlockListHeader*>(list.data());
+    list_header.block_count = uint16_t(count + 1);
+    list_header.bytes_used = uint32_t(kListSize + count * kBlock);
+    auto* blocks = reinterpret_cast<BlockInfo*>(&list_header + 1);
+    for (size_t k = 0; k < count; ++k) {
+      blocks[k].number = changed[i + k] / header.header_size;
+      blocks[k].size = kBlock;
+    }
+    list_header.checksum = Checksum(list_header);
+    put(list.data(), list.size());
+    for (size_t k = 0; k < count; ++k) put(&after[changed[i + k]], kBlock);
+  }
+  header.start = start;
+  header.end = end;
+  header.checksum = Checksum(header);
+  return volume;
+}
+
+struct Cut {
+  uint64_t start;
+  size_t blocks_at_once;
+  uint32_t sector_size = 512;
+};
+
+// Reading shows the new state and writes nothing; the first change brings it home.
+TEST(HFSPlusJournal, HoldsWhatCountsAsWritten) {
+  HFSPlusVolume before("16 journal=8 node=8192");
+  RandomChanges changes(3, {.full_directories_move = false, .largest_file = 20'000});
+  changes.Run(*before.Mount(), 100);
+  HFSPlusVolume after = before;
+  changes.Run(*after.Mount(), 100);
+  HFSPlusVolume expected = after;
+  expected.Mount()->CreateDir(u"new");
+  const std::string listing = expected.Listing();
+
+  for (const Cut& cut : {Cut{512, 200}, Cut{8'300'032, 7}, Cut{8'388'096, 50, 4096}}) {
+    HFSPlusVolume volume = before;
+    volume.disk = Simulated::MemoryDisk(
+        CutPower(before.disk.bytes, after.disk.bytes, cut.start, cut.blocks_at_once),
+        cut.sector_size);
+    const std::string untouched = volume.disk.bytes;
+    changes.CompareFiles(*volume.Mount());
+    EXPECT_TRUE(volume.disk.bytes == untouched);
+
+    volume.Mount()->CreateDir(u"new");
+    EXPECT_EQ(volume.Listing(), listing) << cut.start;
+  }
+}
+
+TEST(HFSPlusJournal, IsWalkedOnceAtMost) {
+  const HFSPlusVolume empty("16 journal=8");
+  const std::string& bytes = empty.disk.bytes;
+  std::string other = bytes;
+  other.back() = 'x';
+  HFSPlusVolume volume = empty;
+  volume.disk.bytes = CutPower(bytes, other, 512, 1);
+  auto& header = volume.At<JournalHeader>(kJournal);
+  header.end = header.end + 100;  // where no transaction ends
+  header.checksum = Checksum(header);
+  Common::Error reason;
+  EXPECT_FALSE(volume.Mount(&reason));
+  EXPECT_EQ(reason.Code(), Common::kFileCorrupted.code);
+}
+
+}  // namespace
