@@ -20,15 +20,19 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
+  // Whatever fails, the volume goes on to count as dirty, so that its own system checks it.
   try {
     mft_->GiveBackSpare();
     Flush();
-    if (marked_dirty_) {
+    if (!marked_dirty_) return;
+    try {
       SetVolumeFlags(kVolumeIsDirty, 0);
+      Flush();
+    } catch (const Common::Error&) {
+      SetVolumeFlags(0, kVolumeIsDirty);
       Flush();
     }
   } catch (const Common::Error&) {
-    // The volume goes on to count as dirty, so that its own system checks it.
   }
 }
 

@@ -8,12 +8,17 @@
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
 
-// Runs a shell script with the NTFS tools. `check` judges the volume v.img, and `extract` copies its
-// tree to the folder tree; neither needs a mount.
+// Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the contents of the
+// folder tree, `check` judges it, and `extract` copies its contents to that folder. None needs a
+// mount.
 inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
       fail() { cat log >&2; exit 1; }
       make() { truncate -s $1 v.img; shift; mkntfs -F -q "$@" v.img 2>log >&2 || fail; }
+      fill() {
+        wimlib-imagex capture tree t.wim --compress=none --norpfix >log 2>&1 || fail
+        wimlib-imagex apply t.wim 1 v.img >log 2>&1 || fail
+      }
       check() {
         ntfsresize -i -f v.img >log 2>&1 || grep -q 'Volume is full' log || fail
         ntfssecaudit -ar v.img >log 2>&1; grep -q "No errors were found" log || fail
