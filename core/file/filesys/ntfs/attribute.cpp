@@ -18,10 +18,7 @@ constexpr uint64_t kMaxUnitSize = 1 << 20;
 
 Attribute::Attribute(BaseFileRecord& record, uint32_t type, const std::u16string& name,
                      const AttributeHeader& header)
-    : record_(record),
-      driver_(record.Driver()),
-      type_(type),
-      name_(name) {
+    : record_(record), driver_(record.Driver()), type_(type), name_(name) {
   TakeHeader(header);
 }
 

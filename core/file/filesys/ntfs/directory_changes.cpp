@@ -190,8 +190,8 @@ void NTFSDirectory::CreateSymLink(const std::u16string& name, const std::u16stri
     record->CreateAttribute(kReparsePoint, {}, data);
     links->Insert(key);
     NTFSFileObject junction(record);
-    junction.SetInfo({.attributes = junction.DOSAttributes() | kReparseAttribute,
-                      .reparse_tag = kJunction});
+    junction.SetInfo(
+        {.attributes = junction.DOSAttributes() | kReparseAttribute, .reparse_tag = kJunction});
   } catch (...) {
     RemoveLink(FindFile(name));
     throw;
@@ -203,8 +203,7 @@ void NTFSDirectory::SetDOSAttributes(const std::u16string& name, uint32_t attrib
 }
 
 void NTFSDirectory::SetRawSecurity(const std::u16string& name, const void* data, uint32_t size) {
-  NTFSFileObject(OpenRecord(name))
-      .SetSecurityDescriptor({static_cast<const uint8_t*>(data), size});
+  NTFSFileObject(OpenRecord(name)).SetSecurityDescriptor({static_cast<const uint8_t*>(data), size});
 }
 
 void NTFSDirectory::SetTime(const std::u16string& name, int64_t modification, int64_t creation,

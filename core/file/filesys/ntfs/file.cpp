@@ -87,10 +87,8 @@ void NTFSFile::Flush() {
   if (!changed_) return;
   const Attribute& data = Data();
   const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
-  SetInfo({.modification = now,
-           .access = now,
-           .size = data.Size(),
-           .allocated = data.SizeOnDisk()});
+  SetInfo(
+      {.modification = now, .access = now, .size = data.Size(), .allocated = data.SizeOnDisk()});
   changed_ = false;
 }
 

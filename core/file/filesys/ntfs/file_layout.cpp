@@ -177,7 +177,8 @@ void FileLayout::SizeList() {
   if (clusters > present) {
     RunList runs;
     runs.Decode(MappingPairsOf(list->bytes), present);
-    for (const Run& run : TakeClusters(clusters - present, clusters - present)) runs.Append(run.lcn, run.length);
+    for (const Run& run : TakeClusters(clusters - present, clusters - present))
+      runs.Append(run.lcn, run.length);
     uint64_t end = 0;
     const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
     if (end < clusters) throw Common::Error(kHere.At(), Common::kDiskFull);
@@ -335,8 +336,7 @@ std::vector<uint8_t> FileLayout::MakeList() const {
     entry.name_length = header.name_length;
     entry.name_offset = sizeof(entry);
     entry.lowest_vcn = LowestVcnOf(header);
-    entry.record =
-        part.record | uint64_t(HeaderOf(records_.at(part.record)).sequence_number) << 48;
+    entry.record = part.record | uint64_t(HeaderOf(records_.at(part.record)).sequence_number) << 48;
     entry.instance = header.instance;
     const size_t start = list.size();
     list.resize(start + entry.length);
@@ -373,8 +373,8 @@ void FileLayout::Store() {
   if (list != parts_.end()) {
     list_value = MakeList();
     if (list->IsResident()) {
-      std::ranges::copy(list_value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() -
-                                                           list->bytes.data()));
+      std::ranges::copy(list_value, list->bytes.begin() +
+                                        (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
       list_runs.Decode(MappingPairsOf(list->bytes), NonresidentOf(list->bytes).highest_vcn + 1);
     }

@@ -129,9 +129,8 @@ void NTFSFileObject::SetFileNameInfo(const FileInfoChange& change) {
 void NTFSFileObject::SetTime(uint64_t modification, uint64_t creation, uint64_t access) {
   const auto given = [](uint64_t time) { return time ? std::optional(time) : std::nullopt; };
   updates_times_ = true;
-  SetInfo({.creation = given(creation),
-           .modification = given(modification),
-           .access = given(access)});
+  SetInfo(
+      {.creation = given(creation), .modification = given(modification), .access = given(access)});
   updates_times_ = false;
 }
 

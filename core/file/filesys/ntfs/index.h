@@ -48,7 +48,7 @@ class ITreeT {
   // `exact`.
   void Insert(const LooseEntry& entry, bool exact = false);
   void Delete(const Position& position);
-  void SetKey(const Position& position, Bytes key);  // to one that's equal to the old
+  void SetKey(const Position& position, Bytes key);    // to one that's equal to the old
   uint64_t Generation() const { return generation_; }  // grows with each change
 
   // The value of the root of an empty index.

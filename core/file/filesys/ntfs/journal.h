@@ -29,7 +29,7 @@ class Journal {
   const Page& Newest() const;
 
   const AttributeRef data_;
-  bool empty_ = true;    // never used
+  bool empty_ = true;     // never used
   bool checked_ = false;  // begins with the mark of a disk check
   std::vector<Page> pages_;
 };

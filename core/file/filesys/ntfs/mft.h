@@ -18,8 +18,8 @@ class Mft {
 
   // --- Changes
 
-  // Writes records, and a value beside them into its clusters. All of them or, when it raises, none.
-  // The records get the update sequence numbers that they're stored with.
+  // Writes records, and a value beside them into its clusters. All of them or, when it raises,
+  // none. The records get the update sequence numbers that they're stored with.
   void Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs = {},
              Bytes value = {});
   // A free record, in use from now on, without attributes. Nothing is written yet. Those that

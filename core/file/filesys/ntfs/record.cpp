@@ -91,7 +91,8 @@ BaseFileRecord::~BaseFileRecord() {
 // The list names all attributes but itself, also those of the first record.
 void BaseFileRecord::ReadAttributeList() {
   std::erase_if(attributes_, [](const auto& entry) { return entry.first.first != kAttributeList; });
-  const std::vector<uint8_t> list = FindAttribute({kAttributeList, {}})->ReadAll(kMaxAttributeListSize);
+  const std::vector<uint8_t> list =
+      FindAttribute({kAttributeList, {}})->ReadAll(kMaxAttributeListSize);
   Require(!list.empty(), kHere.At());
   for (uint32_t offset = 0; offset < list.size();) {
     const auto& entry = At<AttributeListEntry>(list, offset, kHere.At());

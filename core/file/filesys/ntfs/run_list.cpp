@@ -49,7 +49,8 @@ std::vector<Run> RunList::Cut(uint64_t end) {
   while (!runs_.empty() && runs_.back().End() > end) {
     Run& last = runs_.back();
     const uint64_t kept = end > last.vcn ? end - last.vcn : 0;
-    rest.push_back({last.IsHole() ? last.lcn : last.lcn + kept, last.vcn + kept, last.length - kept});
+    rest.push_back(
+        {last.IsHole() ? last.lcn : last.lcn + kept, last.vcn + kept, last.length - kept});
     last.length = kept;
     if (kept == 0) runs_.pop_back();
   }

@@ -8,9 +8,9 @@
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
 
-// Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the contents of the
-// folder tree, `check` judges it, and `extract` copies its contents to that folder. None needs a
-// mount.
+// Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
+// contents of the folder tree, `check` judges it, and `extract` copies its contents to that folder.
+// None needs a mount.
 inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
       fail() { cat log >&2; exit 1; }
@@ -28,7 +28,7 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
         rm -rf tree; mkdir tree; wimlib-imagex apply t.wim 1 tree >log 2>&1 || fail
       }
       )" + script,
-                                input);
+                               input);
 }
 
 inline const FileSystemFactory& ntfs_factory = FileSystemFactoryTable[5];
