@@ -18,12 +18,13 @@ constexpr uint64_t kMaxUnitSize = 1 << 20;
 
 Attribute::Attribute(BaseFileRecord& record, uint32_t type, const std::u16string& name,
                      const AttributeHeader& header)
-    : record_(record),
-      driver_(record.Driver()),
-      type_(type),
-      name_(name),
-      flags_(header.flags),
-      resident_(header.nonresident == 0) {
+    : record_(record), driver_(record.Driver()), type_(type), name_(name) {
+  TakeHeader(header);
+}
+
+void Attribute::TakeHeader(const AttributeHeader& header) {
+  flags_ = header.flags;
+  resident_ = header.nonresident == 0;
   if (resident_) {
     const auto& resident = static_cast<const ResidentHeader&>(header);
     const auto* value = reinterpret_cast<const uint8_t*>(&resident) + resident.value_offset;
@@ -60,6 +61,40 @@ const Run& Attribute::FindRun(uint64_t vcn) {
     ++parts_read_;
   }
   return runs_.Find(vcn);
+}
+
+uint32_t Attribute::ClusterSize() const {
+  return driver_.ClusterSize();
+}
+
+void Attribute::ReadAllRuns() {
+  while (!resident_ && record_.GetPart(type_, name_, parts_read_)) {
+    const auto& part =
+        static_cast<const NonresidentHeader&>(*record_.GetPart(type_, name_, parts_read_));
+    if (part.highest_vcn + 1 == runs_.End()) {
+      ++parts_read_;  // an empty one
+    } else {
+      FindRun(part.highest_vcn);
+    }
+  }
+}
+
+void Attribute::Refresh(const AttributeHeader& header, size_t parts) {
+  const bool moved = resident_ && header.nonresident;
+  TakeHeader(header);
+  if (moved) {
+    value_.clear();
+    runs_ = {};
+    parts_read_ = 0;
+  } else {
+    parts_read_ = parts;
+  }
+}
+
+FileSystemDriver::BufferRef Attribute::GetCluster(uint64_t vcn) {
+  const Run& run = FindRun(vcn);
+  Require(!run.IsHole(), kHere.At());
+  return driver_.GetCluster(run.lcn + (vcn - run.vcn));
 }
 
 uint32_t Attribute::Read(uint64_t offset, uint32_t count, void* buffer) {

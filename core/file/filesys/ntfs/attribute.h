@@ -5,12 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "core/file/filesys/framework/driver.h"
 #include "core/file/filesys/ntfs/format.h"
 #include "core/file/filesys/ntfs/run_list.h"
 
 namespace ntfs {
 
 class BaseFileRecord;
+class FileLayout;
 class NTFSDriver;
 
 // An attribute of a file, with its whole value: small ones lie in the file's record, others in
@@ -24,6 +26,7 @@ class Attribute {
   uint64_t Size() const { return resident_ ? value_.size() : size_; }
   uint64_t SizeOnDisk() const { return resident_ ? value_.size() : allocated_; }
   bool IsResident() const { return resident_; }
+  uint32_t ClusterSize() const;  // the volume's
 
   // What the driver itself works with, through the cache, cluster by cluster. Delivers less than
   // `count` only at the end.
@@ -38,6 +41,24 @@ class Attribute {
   uint64_t GetFirstSector();
   // The byte ranges that aren't holes.
   std::map<uint64_t, uint64_t> GetAllocationMap(uint64_t offset, uint64_t length);
+  // Of a value that lies in clusters.
+  FileSystemDriver::BufferRef GetCluster(uint64_t vcn);
+
+  // --- Changes
+
+  // What the driver itself works with, through the cache. The value grows when the bytes don't lie
+  // within it. When it raises, nothing has changed.
+  void Write(uint64_t offset, Bytes bytes);
+  // File data, as FileObject::Write. On a full volume it may write less.
+  void WriteData(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
+  // New bytes count as zeros. When it raises, nothing has changed.
+  void SetSize(uint64_t size);
+
+  // --- For the file's record
+
+  void ReadAllRuns();
+  // After a change of the records: what the first one says now.
+  void Refresh(const AttributeHeader& header, size_t parts);
 
  private:
   bool IsCompressed() const { return flags_ & kCompressed; }
@@ -47,13 +68,23 @@ class Attribute {
   uint64_t CountStored(uint64_t vcn, uint64_t most);
   void ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t* done);
   void ReadCompressedUnit(uint64_t start, uint64_t stored, std::span<uint8_t> target);
+  void TakeHeader(const AttributeHeader& header);
+
+  uint32_t LargestResident() const;
+  void RefuseChange(const Common::Failure& failure) const;
+  void StoreValue(Bytes value);
+  void LeaveRecord();
+  void AddClusters(uint64_t size, bool partly);
+  void StoreRuns(FileLayout& layout, RunList runs, uint64_t size);
+  void StoreSizes(uint64_t size, uint64_t initialized);
+  void FillUpTo(uint64_t offset);
 
   BaseFileRecord& record_;
   NTFSDriver& driver_;
   const uint32_t type_;
   const std::u16string name_;
-  uint16_t flags_;
-  bool resident_;
+  uint16_t flags_ = 0;
+  bool resident_ = true;
   std::vector<uint8_t> value_;
 
   RunList runs_;

@@ -8,10 +8,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory"};
 
-bool IsDirectory(const IndexEntry& entry) {
-  return NameOf(KeyOf(entry)).attributes & kDirectoryAttribute;
-}
-
 FileRecordRef OpenDirectoryRecord(NTFSDriver& driver, uint64_t id) {
   if (id == 0) return driver.OpenSystemRecord(kRootRecord);
   if ((id & kRecordNumber) < kFirstUserRecord) {
@@ -21,6 +17,16 @@ FileRecordRef OpenDirectoryRecord(NTFSDriver& driver, uint64_t id) {
 }
 
 }  // namespace
+
+bool IsDirectory(const IndexEntry& entry) {
+  return NameOf(KeyOf(entry)).attributes & kDirectoryAttribute;
+}
+
+bool BelongsToSystem(const IndexEntry& entry) {
+  const uint64_t parent = NameOf(KeyOf(entry)).parent & kRecordNumber;
+  return (entry.file_reference & kRecordNumber) < kFirstUserRecord ||
+         (parent < kFirstUserRecord && parent != kRootRecord);
+}
 
 NTFSDirectory::NTFSDirectory(NTFSDriver& driver, uint64_t id)
     : DirectoryObject(driver, id),
@@ -89,11 +95,8 @@ FilePtr NTFSDirectory::OpenAsFile(const IndexEntry& entry) {
   const auto opened = driver_.OpenedObjects().find(number);
   if (opened != driver_.OpenedObjects().end()) return opened->second;
 
-  const uint64_t parent = NameOf(KeyOf(entry)).parent & kRecordNumber;
-  const bool belongs_to_system =
-      number < kFirstUserRecord || (parent < kFirstUserRecord && parent != kRootRecord);
   if (IsDirectory(entry) || driver_.IsExcluded(entry.file_reference) ||
-      (belongs_to_system && driver_.ProtectsSystemFiles())) {
+      (BelongsToSystem(entry) && driver_.ProtectsSystemFiles())) {
     throw Common::Error(kHere.At(), Common::kFileNotFound);
   }
   return new NTFSFile(driver_.OpenFileRecord(entry.file_reference));

@@ -25,6 +25,25 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   FilePtr Open(const file_identifier& id) override;
   uint32_t GetReparsePoint(const char16_t* name, void* buffer, uint32_t size) override;
 
+  FilePtr Create(const std::u16string& name) override;
+  void Remove(const std::u16string& name) override;
+  void RemoveDir(const std::u16string& name) override;
+  void CreateDir(const std::u16string& name) override;
+  void Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+              const std::u16string& new_name) override;
+  void CreateHardLink(const std::u16string& new_name, FileSystemDriver::DirectoryObject* directory,
+                      const std::u16string& existing) override;
+  // Makes a junction: an empty directory that stands for another.
+  void CreateSymLink(const std::u16string& name, const std::u16string& target) override;
+  void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
+  void SetRawSecurity(const std::u16string& name, const void* data, uint32_t size) override;
+  void SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+               int64_t access) override;
+  void SetShortName(const std::u16string& name, const char16_t* short_name) override;
+
+  // For a file whose information has changed: the copy here. `name` is one of its names.
+  void UpdateIndexEntry(uint64_t reference, const NameValue& name);
+
   // --- For cursors
 
   ITreeT& Tree();
@@ -33,6 +52,10 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
 
  private:
   FilePtr OpenAsFile(const IndexEntry& entry);
+  ITreeT::Position FindForChange(const std::u16string& name);
+  FileRecordRef OpenRecord(const std::u16string& name);
+  FileRecordRef CreateObject(const std::u16string& name, bool is_directory);
+  void RemoveLink(const ITreeT::Position& position);
 
   NTFSDriver& driver_;
   const NameCollation collation_;

@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "core/file/filesys/ntfs/directory.h"
+#include "core/file/filesys/ntfs/mft.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
-#include "core/file/filesys/ntfs/update_sequence.h"
 
 namespace ntfs {
 namespace {
@@ -23,15 +23,6 @@ struct ProtectionRequest : ioctl_request {
 };
 
 }  // namespace
-
-NTFSDriver::~NTFSDriver() {
-  ClearDirectoryCache();
-}
-
-// Nothing writes yet.
-void NTFSDriver::PrepareToWrite() {
-  throw Common::Error(kHere.At(), Common::kReadOnly);
-}
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> NTFSDriver::OpenDirById(uint64_t id) {
   return std::make_unique<NTFSDirectory>(*this, id);
@@ -92,11 +83,7 @@ void NTFSDriver::IOCTL(ioctl_request* request) {
 }
 
 RecordBytes NTFSDriver::ReadFileRecord(uint64_t number) {
-  RecordBytes record(record_size_);
-  Require(number < mft_->Size() / record_size_, kHere.At());
-  mft_->Read(number * record_size_, record_size_, record.data());
-  UnpatchRecord(record, sizeof(RecordHeader));
-  return record;
+  return mft_->Read(number);
 }
 
 FileRecordRef NTFSDriver::GetRecord(uint64_t number) {

@@ -8,10 +8,15 @@
 
 namespace ntfs {
 
+class Bitmap;
+class ExtendIndex;
+class Mft;
+class NTFSDirectory;
 class NTFSFile;
 class SecureStorage;
 
-// Reads NTFS volumes.
+// An NTFS volume. Its journal isn't kept: a volume whose journal still holds changes is only read,
+// and while this driver changes one it counts as to be checked.
 class NTFSDriver : public FileSystemDriverWindows {
  public:
   // Reads the first block itself when it is null.
@@ -38,6 +43,10 @@ class NTFSDriver : public FileSystemDriverWindows {
 
   uint32_t ClusterSize() const { return cluster_size_; }
   uint32_t SectorsPerCluster() const { return cluster_size_ / BlockSize(); }
+  uint64_t ClustersOf(uint64_t bytes) const { return (bytes + cluster_size_ - 1) / cluster_size_; }
+  uint32_t RecordSize() const { return record_size_; }
+  uint32_t IndexBlockSize() const { return index_block_size_; }
+  uint32_t LargestAttribute() const;  // what a record has room for
   BufferRef GetCluster(uint64_t cluster) {
     return GetBuffer(cluster * SectorsPerCluster(), SectorsPerCluster());
   }
@@ -48,6 +57,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   FileRecordRef OpenSystemRecord(SystemRecord number) { return GetRecord(number); }
   void ForgetRecord(uint64_t number) { records_.erase(number); }
   RecordBytes ReadFileRecord(uint64_t number);
+  Mft& Table() { return *mft_; }
 
   // Opened with the first call. Raises "The file is corrupted." on volumes that have none.
   SecureStorage& GetSecureStorage();
@@ -56,6 +66,24 @@ class NTFSDriver : public FileSystemDriverWindows {
   uint32_t Version() const { return version_; }  // 0x301 is 3.1
   // Whether files of the system count as not existing, as they do unless somebody asks for them.
   bool ProtectsSystemFiles() const { return protects_system_files_; }
+
+  // --- For changes
+
+  // A file without attributes. It ends with its last holder unless it gets a name.
+  FileRecordRef CreateFileRecord();
+  // The directory that the cache keeps.
+  boost::intrusive_ptr<NTFSDirectory> OpenDirectory(uint64_t reference);
+  // The lists of files that have an object id or reparse data. Null when the volume has none.
+  ExtendIndex* ObjectIds();
+  ExtendIndex* ReparsePoints();
+  // Free clusters, perhaps fewer than wanted, in runs without VCNs.
+  std::vector<ntfs::Run> TakeClusters(uint64_t count);
+  void FreeClusters(const std::vector<ntfs::Run>& runs);  // and skips the holes
+  // Fills new clusters, through the cache. What the value leaves free becomes zeros.
+  void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value);
+  // What the volume allows for this type of attribute, or null.
+  const AttributeDefinition* FindDefinition(uint32_t type);
+  bool MayLeaveRecord(uint32_t type);
 
   // Each open file registers itself, so that nobody opens it twice.
   std::map<uint64_t, NTFSFile*>& OpenedObjects() { return opened_objects_; }
@@ -74,6 +102,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   void ReadUpcaseTable();
   FileRecordRef GetRecord(uint64_t number);
   uint64_t CountFreeClusters();
+  Bitmap& Clusters();
+  uint16_t SetVolumeFlags(uint16_t clear, uint16_t set);
 
   const Filter filter_;
   uint64_t cluster_count_;
@@ -82,7 +112,12 @@ class NTFSDriver : public FileSystemDriverWindows {
   uint32_t index_block_size_;
   uint64_t mft_cluster_;
   std::map<uint64_t, BaseFileRecord*> records_;  // those that somebody holds
-  AttributeRef mft_;                             // the table's data
+  std::unique_ptr<Mft> mft_;
+  std::unique_ptr<Bitmap> clusters_;              // opened by the first change
+  std::vector<AttributeDefinition> definitions_;  // likewise
+  std::unique_ptr<ExtendIndex> object_ids_;       // likewise
+  std::unique_ptr<ExtendIndex> reparse_points_;   // likewise
+  bool marked_dirty_ = false;                     // by this driver
   std::optional<UpcaseTable> upcase_;
   uint32_t version_;
   std::unique_ptr<SecureStorage> secure_storage_;

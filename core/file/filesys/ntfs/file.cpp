@@ -2,8 +2,10 @@
 
 #include <cstring>
 
+#include "core/common/clock.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
+#include "core/file/filesys/ntfs/times.h"
 
 namespace ntfs {
 namespace {
@@ -54,6 +56,40 @@ void NTFSFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* don
         GetWofResourceReader(reparse_data, data.Size(), wof_data_->Size(), read_stored);
   }
   resource_reader_->Read(buffer, offset, count, done);
+}
+
+Attribute& NTFSFile::DataForChange() {
+  Attribute& data = Data();
+  if (wof_data_) throw Common::Error(kHere.At(), Common::kUnsupportedFileType);
+  return data;
+}
+
+void NTFSFile::Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
+  Attribute& data = DataForChange();
+  changed_ = true;
+  data.WriteData(buffer, offset, count, done);
+}
+
+void NTFSFile::Truncate(uint64_t size) {
+  if (size == Size()) return;
+  DataForChange().SetSize(size);
+  changed_ = true;
+  Flush();
+}
+
+void NTFSFile::SetTime(int64_t modification, int64_t creation, int64_t access) {
+  DataForChange();
+  NTFSFileObject::SetTime(FromMilliseconds(modification), FromMilliseconds(creation),
+                          FromMilliseconds(access));
+}
+
+void NTFSFile::Flush() {
+  if (!changed_) return;
+  const Attribute& data = Data();
+  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
+  SetInfo(
+      {.modification = now, .access = now, .size = data.Size(), .allocated = data.SizeOnDisk()});
+  changed_ = false;
 }
 
 std::unique_ptr<uint8_t[]> NTFSFile::GetAllocationMap(uint64_t offset, uint64_t length) {

@@ -16,13 +16,19 @@ class NTFSFile : public FileSystemDriver::FileObject, public NTFSFileObject {
   void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override;
   void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
   std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length) override;
+  void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override;
+  void Truncate(uint64_t size) override;
+  void SetTime(int64_t modification, int64_t creation, int64_t access) override;
+  void Flush() override;
 
  private:
   Attribute& Data();
+  Attribute& DataForChange();
 
   AttributeRef data_;      // opened by the first question
   AttributeRef wof_data_;  // only files of the overlay filter have it
   std::unique_ptr<ResourceReader> resource_reader_;
+  bool changed_ = false;  // since the last flush
 };
 
 }  // namespace ntfs

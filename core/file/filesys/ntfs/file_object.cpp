@@ -12,13 +12,13 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_object"};
 
 // For files without a descriptor of their own: the system and its administrators may do everything.
 constexpr uint8_t kDefaultDescriptor[] = {
-    1, 0, 0x04, 0x80, 20,   0, 0,    0, 36, 0, 0, 0, 0,    0, 0, 0, 48, 0, 0, 0,  // where the parts
-                                                                                  // lie
-    1, 2, 0,    0,    0,    0, 0,    5, 32, 0, 0, 0, 0x20, 2, 0, 0,  // owner: administrators
-    1, 1, 0,    0,    0,    0, 0,    5, 18, 0, 0, 0,                 // group: the system
-    2, 0, 52,   0,    2,    0, 0,    0,                              // two that may
-    0, 0, 20,   0,    0xFF, 1, 0x1F, 0, 1,  1, 0, 0, 0,    0, 0, 5, 18, 0, 0, 0,  //
-    0, 0, 24,   0,    0xFF, 1, 0x1F, 0, 1,  2, 0, 0, 0,    0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0};
+    1, 0, 0x04, 0x80, 20, 0, 0, 0, 36, 0, 0, 0, 0, 0, 0, 0, 48, 0, 0, 0,  // where the parts
+                                                                          // lie
+    1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0,                   // owner: administrators
+    1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,                                  // group: the system
+    2, 0, 52, 0, 2, 0, 0, 0,                                              // two that may
+    0, 0, 20, 0, 0xFF, 1, 0x1F, 0, 1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,   //
+    0, 0, 24, 0, 0xFF, 1, 0x1F, 0, 1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0};
 static_assert(sizeof(kDefaultDescriptor) == 100);
 
 }  // namespace

@@ -1,8 +1,21 @@
 #pragma once
 
+#include <optional>
+
 #include "core/file/filesys/ntfs/record.h"
 
 namespace ntfs {
+
+// What becomes new about a file. Its names keep a copy of it, as do the directories with them.
+struct FileInfoChange {
+  std::optional<uint64_t> creation = {};
+  std::optional<uint64_t> modification = {};
+  std::optional<uint64_t> access = {};
+  std::optional<uint32_t> attributes = {};
+  std::optional<uint64_t> size = {};
+  std::optional<uint64_t> allocated = {};
+  std::optional<uint32_t> reparse_tag = {};
+};
 
 // What open files and directories have in common: the file's record, and what that tells of it.
 class NTFSFileObject {
@@ -17,8 +30,23 @@ class NTFSFileObject {
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
   std::vector<uint8_t> SecurityDescriptor() const;
 
+  // --- Changes
+
+  // Times only count until SetTime has set them for good.
+  void SetInfo(FileInfoChange change);
+  // NTFS times; 0 keeps the old one.
+  void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
+  void SetDOSAttributes(uint32_t attributes);  // those that a user may set
+  void SetSecurityDescriptor(Bytes descriptor);
+  // For a new file: what its directory hands down.
+  void InheritSecurity(const NTFSFileObject& parent, bool is_directory);
+
  private:
+  void SetStdInfo(const FileInfoChange& change);
+  void SetFileNameInfo(const FileInfoChange& change);
+
   const FileRecordRef record_;
+  bool updates_times_ = true;
 };
 
 }  // namespace ntfs

@@ -33,12 +33,14 @@ enum SystemRecord : uint64_t {
   kMirrorRecord = 1,
   kLogRecord = 2,
   kVolumeRecord = 3,
+  kDefinitionsRecord = 4,
   kRootRecord = 5,
   kBitmapRecord = 6,
   kSecureRecord = 9,
   kUpcaseRecord = 10,
   kExtendRecord = 11,
-  kFirstUserRecord = 16,  // all before it belong to the system
+  kMftExtensionRecord = 15,  // continues that of the master file table
+  kFirstUserRecord = 16,     // all before it belong to the system
 };
 
 inline constexpr uint64_t kRecordNumber = 0xFFFF'FFFF'FFFF;  // the part of a file reference
@@ -46,6 +48,7 @@ inline constexpr uint64_t kRecordNumber = 0xFFFF'FFFF'FFFF;  // the part of a fi
 enum RecordFlags : uint16_t {
   kRecordInUse = 1,
   kDirectoryRecord = 2,
+  kOtherIndexRecord = 8,
 };
 
 struct RecordHeader {
@@ -152,6 +155,7 @@ inline constexpr uint32_t kOldStandardSize = offsetof(StandardInformation, owner
 
 enum FileAttributes : uint32_t {
   kHiddenFile = 0x2,
+  kSettableAttributes = 0x3127,  // by users
   kReparseAttribute = 0x400,
   kDirectoryAttribute = 0x10000000,
 };
@@ -186,5 +190,20 @@ struct VolumeInformation {
   little_uint16_t flags;
 };
 static_assert(sizeof(VolumeInformation) == 12);
+
+inline constexpr uint16_t kVolumeIsDirty = 1;  // to be checked by its own system
+
+// What a volume allows for each type of attribute.
+struct AttributeDefinition {
+  uint8_t name[128];
+  little_uint32_t type;
+  little_uint32_t unused[2];
+  little_uint32_t flags;
+  little_uint64_t least_size;
+  little_uint64_t largest_size;
+};
+static_assert(sizeof(AttributeDefinition) == 160);
+
+inline constexpr uint32_t kMustBeResident = 0x40;
 
 }  // namespace ntfs

@@ -42,6 +42,10 @@ IndexNode ITreeT::GetIndexBuffer(uint64_t vcn) {
 }
 
 IndexNode& ITreeT::Node(uint64_t vcn) {
+  if (change_) {
+    const auto changed = change_->nodes.find(vcn);
+    if (changed != change_->nodes.end()) return changed->second;
+  }
   if (vcn == kRoot) return root_;
   const auto found = blocks_.find(vcn);
   return found != blocks_.end() ? found->second
@@ -68,7 +72,10 @@ void ITreeT::Descend(Position& position) {
   const Step& step = position.path.back();
   const uint64_t vcn = Node(step.vcn).Subnode(step.offset);
   Node(vcn);
-  Require(++position.descents <= allocation_->Size() / block_size_, kHere.At());
+  // During a change it may have blocks that aren't stored yet.
+  const uint64_t created = change_ ? change_->created.size() : 0;
+  const uint64_t stored = allocation_ ? allocation_->Size() / block_size_ : 0;
+  Require(++position.descents <= stored + created, kHere.At());
   position.path.push_back({vcn, 0});
 }
 

@@ -42,8 +42,44 @@ class ITreeT {
   Bytes Key(const Position& position);
   Bytes Data(const Position& position);
 
+  // --- Changes. When one raises, nothing has changed.
+
+  // Raises "The file (folder) already exists." when there's such a key, letter case aside unless
+  // `exact`.
+  void Insert(const LooseEntry& entry, bool exact = false);
+  void Delete(const Position& position);
+  void SetKey(const Position& position, Bytes key);    // to one that's equal to the old
+  uint64_t Generation() const { return generation_; }  // grows with each change
+
+  // The value of the root of an empty index.
+  static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
+                                       CollationRule rule);
+
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
+
+  // What an operation does to the index, until all of it can be stored.
+  struct Change {
+    std::map<uint64_t, IndexNode> nodes;  // that differ
+    std::vector<uint64_t> created;        // blocks
+    std::vector<uint64_t> dropped;
+  };
+
+  template <class Operation>
+  void Run(Operation&& operation);
+  IndexNode& Edit(uint64_t vcn);
+  void InsertEntry(const LooseEntry& entry);
+  void InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode);
+  void MakeFit(std::vector<Step> path);
+  LooseEntry Split(uint64_t vcn, uint64_t& rest);
+  void PushIndexRoot();
+  bool RootFits(uint32_t size);
+  std::optional<LooseEntry> Prune(std::vector<Step>& path);
+  uint64_t CreateIndexBuffer();
+  uint64_t TakeBlock();
+  void Store();
+  void StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks);
+  std::vector<uint8_t> StoredRoot(const IndexNode& root) const;
 
   IndexNode& Node(uint64_t vcn);
   IndexNode ReadRoot();
@@ -60,6 +96,8 @@ class ITreeT {
   AttributeRef allocation_;  // holds the blocks; opened with the first
   IndexNode root_;
   std::map<uint64_t, IndexNode> blocks_;  // by VCN
+  std::optional<Change> change_;          // under way
+  uint64_t generation_ = 0;
 };
 
 }  // namespace ntfs

@@ -21,14 +21,42 @@ bool NTFSIterator::IsHiddenEntry(NTFSDriver& driver, const IndexEntry& entry) {
          (parent < kFirstUserRecord && parent != kRootRecord) || name.name_space == kShortName;
 }
 
+void NTFSIterator::KeepEntry() {
+  ITreeT& tree = directory_->Tree();
+  generation_ = tree.Generation();
+  const IndexEntry& entry = tree.Entry(position_);
+  const auto* start = reinterpret_cast<const uint8_t*>(&entry);
+  entry_.assign(start, start + entry.length);
+}
+
+// After a change of the directory: whether the entry is still there. Else the position is on what
+// comes behind it.
+bool NTFSIterator::FindAgain() {
+  ITreeT& tree = directory_->Tree();
+  if (generation_ == tree.Generation()) return true;
+  const LooseEntry old = entry_;
+  const Bytes key = KeyOf(EntryOf(old));
+  position_ = tree.LowerBound(key);
+  if (!position_ || LettersOf(NameOf(tree.Key(position_))) != LettersOf(NameOf(key))) return false;
+  KeepEntry();
+  return true;
+}
+
+const IndexEntry& NTFSIterator::Entry() {
+  if (generation_ != directory_->Tree().Generation()) FindAgain();
+  return EntryOf(entry_);
+}
+
 bool NTFSIterator::Next() {
   name_.clear();
   short_name_.clear();
   target_.clear();
   ITreeT& tree = directory_->Tree();
-  do {
+  if (FindAgain()) tree.Next(position_);
+  while (position_ && IsHiddenEntry(directory_->Record().Driver(), tree.Entry(position_))) {
     tree.Next(position_);
-  } while (position_ && IsHiddenEntry(directory_->Record().Driver(), tree.Entry(position_)));
+  }
+  if (position_) KeepEntry();
   return bool(position_);
 }
 

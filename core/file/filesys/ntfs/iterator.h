@@ -13,9 +13,12 @@ class NTFSIterator : public FileSystemDriver::IteratorObject {
   static bool IsHiddenEntry(NTFSDriver& driver, const IndexEntry& entry);
 
   NTFSIterator(NTFSDirectory& directory, ITreeT::Position position)
-      : directory_(&directory), position_(std::move(position)) {}
+      : directory_(&directory), position_(std::move(position)) {
+    KeepEntry();
+  }
 
-  const IndexEntry& Entry() { return directory_->Tree().Entry(position_); }
+  // Also after others have changed the directory: then as it was when the cursor came to it.
+  const IndexEntry& Entry();
 
   bool Next() override;
   std::unique_ptr<file_identifier> GetIdentifier() override;
@@ -39,9 +42,13 @@ class NTFSIterator : public FileSystemDriver::IteratorObject {
  private:
   const ntfs::FileName& Name() { return NameOf(KeyOf(Entry())); }
   FileRecordRef OpenRecord();
+  void KeepEntry();
+  bool FindAgain();
 
   const boost::intrusive_ptr<NTFSDirectory> directory_;
   ITreeT::Position position_;
+  uint64_t generation_ = 0;  // of the directory, to which the position belongs
+  LooseEntry entry_;
   std::u16string name_;
   std::u16string short_name_;
   std::u16string target_;

@@ -4,7 +4,10 @@
 #include <boost/smart_ptr/make_shared.hpp>
 #include <cstring>
 
+#include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/mft.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/update_sequence.h"
 
@@ -98,7 +101,7 @@ void NTFSDriver::OpenMft() {
   CheckRecord(first, 0);
   const auto record = boost::make_shared<BaseFileRecord>(*this, kMftRecord, std::move(first));
   records_[kMftRecord] = record.get();
-  mft_ = record->NeedAttribute(kData);
+  mft_ = std::make_unique<Mft>(*this, record->NeedAttribute(kData), record_size_);
 }
 
 void NTFSDriver::ReadUpcaseTable() {

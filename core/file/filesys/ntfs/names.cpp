@@ -13,8 +13,7 @@ NameValue MakeName(const FileName& header, std::u16string_view letters) {
 }
 
 bool NameCollation::IsKey(Bytes key) const {
-  return key.size() >= sizeof(FileName) &&
-         key.size() >= sizeof(FileName) + 2u * NameOf(key).length;
+  return key.size() >= sizeof(FileName) && key.size() >= sizeof(FileName) + 2u * NameOf(key).length;
 }
 
 int NameCollation::Compare(Bytes a, Bytes b, bool exact) const {

@@ -22,6 +22,10 @@ inline const FileName& NameOf(Bytes name) {
   return *reinterpret_cast<const FileName*>(name.data());
 }
 
+// Of a directory's entries.
+bool IsDirectory(const IndexEntry& entry);
+bool BelongsToSystem(const IndexEntry& entry);
+
 // The order of names in a directory: without regard to case, and equal ones by their letters.
 class NameCollation : public Collation {
  public:

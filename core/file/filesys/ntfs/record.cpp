@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/driver.h"
 
 namespace ntfs {
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/record"};
-
-constexpr uint32_t kMaxListSize = 0x40000;
 
 const AttributeHeader& AttributeAt(const RecordBytes& record, uint32_t offset) {
   return *reinterpret_cast<const AttributeHeader*>(&record[offset]);
@@ -31,10 +30,6 @@ std::u16string NameAt(const void* start, uint32_t offset, uint32_t length) {
   std::u16string name(length, 0);
   memcpy(name.data(), static_cast<const uint8_t*>(start) + offset, 2 * length);
   return name;
-}
-
-std::u16string GetAttributeName(const AttributeHeader& attribute) {
-  return NameAt(&attribute, attribute.name_offset, attribute.name_length);
 }
 
 void CheckAttribute(const AttributeHeader& attribute, uint32_t room) {
@@ -78,23 +73,26 @@ void CheckRecord(const RecordBytes& record, uint64_t base) {
 BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, RecordBytes base)
     : driver_(driver), number_(number), base_(std::move(base)) {
   ForEachAttribute(base_, [&](const AttributeHeader& attribute) {
-    const uint64_t vcn = attribute.nonresident
-                             ? uint64_t(static_cast<const NonresidentHeader&>(attribute).lowest_vcn)
-                             : 0;
     attributes_[{attribute.type, GetAttributeName(attribute)}].places.push_back(
-        {vcn, number, attribute.instance});
+        {LowestVcnOf(attribute), number, attribute.instance});
   });
   if (attributes_.contains({kAttributeList, {}})) ReadAttributeList();
 }
 
 BaseFileRecord::~BaseFileRecord() {
+  try {
+    if (ends_) Delete();
+  } catch (const Common::Error& error) {
+    driver_.KeepFailure(error);
+  }
   driver_.ForgetRecord(number_);
 }
 
 // The list names all attributes but itself, also those of the first record.
 void BaseFileRecord::ReadAttributeList() {
   std::erase_if(attributes_, [](const auto& entry) { return entry.first.first != kAttributeList; });
-  const std::vector<uint8_t> list = FindAttribute({kAttributeList, {}})->ReadAll(kMaxListSize);
+  const std::vector<uint8_t> list =
+      FindAttribute({kAttributeList, {}})->ReadAll(kMaxAttributeListSize);
   Require(!list.empty(), kHere.At());
   for (uint32_t offset = 0; offset < list.size();) {
     const auto& entry = At<AttributeListEntry>(list, offset, kHere.At());

@@ -11,6 +11,8 @@
 
 namespace ntfs {
 
+inline constexpr uint32_t kMaxAttributeListSize = 0x40000;
+
 // One record of the master file table, free of its update sequence.
 using RecordBytes = std::vector<uint8_t>;
 inline const RecordHeader& HeaderOf(const RecordBytes& record) {
@@ -43,7 +45,36 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   // For attributes: the record that describes a part of one. Null behind the last part.
   const AttributeHeader* GetPart(uint32_t type, const std::u16string& name, size_t index);
 
+  // How much an attribute can grow where it lies.
+  uint32_t GetRoom(uint32_t type, const std::u16string& name);
+
+  // --- Changes. When one raises, nothing has changed.
+
+  // It begins in the record, with this value.
+  AttributeRef CreateAttribute(uint32_t type, const std::u16string& name, Bytes value = {});
+  // Whoever still holds it must not use it any more.
+  void RemoveAttribute(uint32_t type, const std::u16string& name);
+  // All names, each as FileNames tells it. A file without any ends with its last holder.
+  void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
+  void SetFlags(uint16_t flags);  // RecordFlags
+  // Changes the first record of an attribute in place.
+  template <class Change>
+  void ChangeFirstPart(uint32_t type, const std::u16string& name, Change&& change) {
+    const Place& place = attributes_.at({type, name}).places[0];
+    const AttributeHeader& header = GetAttributeRecord({type, name}, place);
+    const RecordBytes& old = *FindRecordBytes(place.record);
+    RecordBytes bytes = old;
+    const auto offset = reinterpret_cast<const uint8_t*>(&header) - old.data();
+    change(reinterpret_cast<NonresidentHeader&>(bytes[size_t(offset)]));
+    StoreRecord(place.record, std::move(bytes));
+  }
+
+  // A new file has no name yet, and ends with its last holder unless it gets one.
+  void EndUnnamed() { ends_ = true; }
+
  private:
+  friend class FileLayout;
+
   // Where an attribute record lies.
   struct Place {
     uint64_t lowest_vcn;
@@ -54,17 +85,28 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
     std::vector<Place> places;
     std::unique_ptr<Attribute> object;
   };
+  struct StoredPart {
+    uint64_t record;
+    const AttributeHeader* header;
+  };
   using Key = std::pair<uint32_t, std::u16string>;
 
   void ReadAttributeList();
   Attribute* FindAttribute(const Key& key);
   const AttributeHeader& GetAttributeRecord(const Key& key, const Place& place);
+  const RecordBytes* FindRecordBytes(uint64_t number) const;
+  void StoreRecord(uint64_t number, RecordBytes bytes);
+  void ReadAllRuns();
+  void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
+  void Delete();
 
   NTFSDriver& driver_;
   const uint64_t number_;
-  const RecordBytes base_;
+  RecordBytes base_;
   std::map<uint64_t, RecordBytes> extensions_;  // by number, as far as they were needed
   std::map<Key, Entry> attributes_;
+  std::vector<std::unique_ptr<Attribute>> removed_;  // somebody may still hold them
+  bool ends_ = false;
 };
 
 using FileRecordRef = boost::shared_ptr<BaseFileRecord>;

@@ -43,4 +43,19 @@ std::u16string GetLinkTarget(std::span<const uint8_t> data) {
   return IsDrive(target.substr(0, target.find(u'\\'))) ? target : u"\\\\?\\" + target;
 }
 
+std::vector<uint8_t> MakeJunction(const std::u16string& target) {
+  const std::u16string full_target = std::u16string(kObjectPath) + target;
+  const std::u16string names = full_target + u'\0' + target + u'\0';
+  LinkHeader header{};
+  header.reparse.tag = kJunction;
+  header.reparse.size = uint16_t(sizeof(header) + 2 * names.size() - sizeof(header.reparse));
+  header.target_size = uint16_t(2 * full_target.size());
+  header.shown_offset = uint16_t(2 * full_target.size() + 2);
+  header.shown_size = uint16_t(2 * target.size());
+  std::vector<uint8_t> data(sizeof(header) + 2 * names.size());
+  memcpy(data.data(), &header, sizeof(header));
+  memcpy(&data[sizeof(header)], names.data(), 2 * names.size());
+  return data;
+}
+
 }  // namespace ntfs

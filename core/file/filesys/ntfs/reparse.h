@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <vector>
 
 namespace ntfs {
 
@@ -10,5 +11,8 @@ namespace ntfs {
 // ("C:\dir"), or of another volume ("\\?\Volume{...}\dir"). Empty for reparse points that Windows
 // itself doesn't follow. Raises 0x40007 for other kinds and for places that no path leads to.
 std::u16string GetLinkTarget(std::span<const uint8_t> reparse_data);
+
+// The data of a junction to a path from a drive.
+std::vector<uint8_t> MakeJunction(const std::u16string& target);
 
 }  // namespace ntfs

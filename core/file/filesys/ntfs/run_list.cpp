@@ -14,6 +14,18 @@ int64_t DecodeNumber(Bytes field) {
   return int64_t(number);
 }
 
+// Adds as few bytes as tell it, and returns how many.
+uint8_t EncodeNumber(int64_t number, std::vector<uint8_t>& to) {
+  uint8_t size = 0;
+  while (true) {
+    const auto byte = uint8_t(number);
+    to.push_back(byte);
+    ++size;
+    number >>= 8;
+    if (number == (byte & 0x80 ? -1 : 0)) return size;
+  }
+}
+
 }  // namespace
 
 const Run& RunList::Find(uint64_t vcn) const {
@@ -30,6 +42,42 @@ void RunList::Append(uint64_t lcn, uint64_t length) {
     }
   }
   runs_.push_back({lcn, End(), length});
+}
+
+std::vector<Run> RunList::Cut(uint64_t end) {
+  std::vector<Run> rest;
+  while (!runs_.empty() && runs_.back().End() > end) {
+    Run& last = runs_.back();
+    const uint64_t kept = end > last.vcn ? end - last.vcn : 0;
+    rest.push_back(
+        {last.IsHole() ? last.lcn : last.lcn + kept, last.vcn + kept, last.length - kept});
+    last.length = kept;
+    if (kept == 0) runs_.pop_back();
+  }
+  return rest;
+}
+
+// The counterpart of Decode.
+std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
+  constexpr uint64_t kLongestRun = 0xFFFFFFFF;
+  std::vector<uint8_t> pairs;
+  uint64_t last_lcn = 0;
+  while (vcn < End()) {
+    const Run& run = Find(vcn);
+    const uint64_t length = std::min(run.End() - vcn, kLongestRun);
+    std::vector<uint8_t> pair(1);
+    pair[0] = EncodeNumber(int64_t(length), pair);
+    if (!run.IsHole()) {
+      const uint64_t lcn = run.lcn + (vcn - run.vcn);
+      pair[0] |= EncodeNumber(int64_t(lcn - last_lcn), pair) << 4;
+      last_lcn = lcn;
+    }
+    if (pairs.size() + pair.size() + 1 > room) break;
+    pairs.insert(pairs.end(), pair.begin(), pair.end());
+    vcn += length;
+  }
+  pairs.push_back(0);
+  return pairs;
 }
 
 // A pair is a byte with the sizes of two numbers, the run's length and its distance from the run

@@ -30,6 +30,12 @@ class RunList {
   void Decode(Bytes pairs, uint64_t end);
   // Joined with the last run if it continues that.
   void Append(uint64_t lcn, uint64_t length);
+  // Drops what lies behind this VCN, and returns it.
+  std::vector<Run> Cut(uint64_t end);
+
+  // The mapping pairs from `vcn` on, as many as fit into `room` bytes. `vcn` becomes the end of
+  // what they tell.
+  std::vector<uint8_t> Encode(uint64_t& vcn, size_t room) const;
 
  private:
   std::vector<Run> runs_;

@@ -12,11 +12,14 @@ class SecureStorage {
   explicit SecureStorage(FileRecordRef record);
 
   std::vector<uint8_t> ReadSecurityDescriptor(uint32_t id);
+  // Returns its id, an old one when it's stored already.
+  uint32_t WriteSecurityDescriptor(Bytes descriptor);
 
  private:
   const FileRecordRef record_;
   const AttributeRef data_;
   ITreeT by_id_;
+  ITreeT by_hash_;
 };
 
 }  // namespace ntfs

@@ -13,4 +13,8 @@ constexpr int64_t ToMilliseconds(uint64_t time) {
   return ticks / kTicksPerMillisecond - (ticks % kTicksPerMillisecond < 0);
 }
 
+constexpr uint64_t FromMilliseconds(int64_t time) {
+  return uint64_t(time * kTicksPerMillisecond + kTicksTo1970);
+}
+
 }  // namespace ntfs

@@ -1,0 +1,218 @@
+#include <algorithm>
+#include <cstring>
+
+#include "core/file/filesys/ntfs/attribute.h"
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/file_layout.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/attribute_changes"};
+
+}  // namespace
+
+uint32_t Attribute::LargestResident() const {
+  const auto start = uint32_t((sizeof(ResidentHeader) + 2 * name_.size() + 7) / 8 * 8);
+  return driver_.LargestAttribute() - start;
+}
+
+// Compressed and sparse values can only be emptied, and encrypted ones not changed at all.
+void Attribute::RefuseChange(const Common::Failure& failure) const {
+  if (resident_) return;
+  if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
+}
+
+void Attribute::Write(uint64_t offset, Bytes bytes) {
+  if (bytes.empty()) return;
+  const uint64_t end = offset + bytes.size();
+  if (resident_ && end <= LargestResident()) {
+    std::vector<uint8_t> value = value_;
+    value.resize(std::max<size_t>(value.size(), end));
+    std::ranges::copy(bytes, value.begin() + offset);
+    return StoreValue(value);
+  }
+  if (resident_) LeaveRecord();
+  RefuseChange(Common::kWriteFailed);
+  if (end > allocated_) AddClusters(end, false);
+  FillUpTo(offset);
+  const uint64_t cluster_size = driver_.ClusterSize();
+  while (!bytes.empty()) {
+    const uint64_t vcn = offset / cluster_size;
+    const uint64_t skipped = offset % cluster_size;
+    const size_t count = std::min<size_t>(bytes.size(), cluster_size - skipped);
+    const Run& run = FindRun(vcn);
+    if (run.IsHole()) throw Common::Error(kHere.At(), Common::kWriteFailed);
+    const uint64_t start = vcn * cluster_size;
+    const uint64_t filled = std::clamp(initialized_, start, start + cluster_size) - start;
+    const uint64_t sectors = driver_.SectorsPerCluster();
+    auto cluster = driver_.GetBuffer((run.lcn + (vcn - run.vcn)) * sectors, sectors, filled == 0);
+    uint8_t* const data = cluster.Change();
+    memset(data + filled, 0, cluster_size - filled);
+    std::ranges::copy(bytes.first(count), data + skipped);
+    bytes = bytes.subspan(count);
+    offset += count;
+  }
+  if (end > initialized_) StoreSizes(std::max(size_, end), end);
+}
+
+void Attribute::WriteData(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
+  if (count == 0) return;
+  RefuseChange(Common::kWriteFailed);
+  uint64_t end;
+  if (__builtin_add_overflow(offset, count, &end) || end >> 63) {
+    throw Common::Error(kHere.At(), Common::kWriteFailed);
+  }
+  const auto* from = static_cast<const uint8_t*>(buffer);
+  if (resident_ && end <= LargestResident()) {
+    Write(offset, {from, count});
+    *done += count;
+    return;
+  }
+  if (offset > Size()) SetSize(offset);
+  if (resident_) LeaveRecord();
+  if (end > allocated_) AddClusters(end, true);
+  end = std::min(end, allocated_);
+  FillUpTo(offset);
+
+  const uint64_t cluster_size = driver_.ClusterSize();
+  const uint64_t start = offset;
+  const uint32_t before = *done;
+  const auto store_sizes = [&] {
+    const uint64_t written = start + (*done - before);
+    if (written > initialized_) StoreSizes(std::max(size_, written), written);
+  };
+  try {
+    while (offset < end) {
+      const Run& run = FindRun(offset / cluster_size);
+      if (run.IsHole()) throw Common::Error(kHere.At(), Common::kWriteFailed);
+      const uint64_t run_start = run.vcn * cluster_size;
+      const uint64_t run_end = run.End() * cluster_size;
+      const uint64_t on_disk = run.lcn * cluster_size;
+      const uint64_t filled = std::clamp(initialized_, run_start, run_end) - run_start;
+      const uint64_t moved = std::min(end, run_end) - offset;
+      driver_.WriteBytes(from + (offset - start), on_disk + offset - run_start, moved,
+                         driver_.SectorsPerCluster(), 0, on_disk + filled, done);
+      offset += moved;
+    }
+  } catch (...) {
+    store_sizes();
+    throw;
+  }
+  store_sizes();
+}
+
+void Attribute::SetSize(uint64_t size) {
+  if (size == Size()) return;
+  if (size) RefuseChange(Common::kReadOnly);
+  if (!resident_ && flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (resident_) {
+    if (size <= LargestResident()) {
+      std::vector<uint8_t> value = value_;
+      value.resize(size);
+      return StoreValue(value);
+    }
+    LeaveRecord();
+  }
+  if (size > size_) {
+    if (size > allocated_) AddClusters(size, false);
+    return StoreSizes(size, initialized_);
+  }
+  FileLayout layout(record_);
+  RunList runs = runs_;
+  layout.FreeLater(runs.Cut(driver_.ClustersOf(size)));
+  StoreRuns(layout, std::move(runs), size);
+  kept_unit_.clear();
+}
+
+void Attribute::StoreValue(Bytes value) {
+  FileLayout layout(record_);
+  layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
+  layout.Store();
+}
+
+void Attribute::LeaveRecord() {
+  if (!driver_.MayLeaveRecord(type_)) throw Common::Error(kHere.At(), Common::kDiskFull);
+  FileLayout layout(record_);
+  layout.MoveToClusters(type_, name_);
+  layout.Store();
+}
+
+// For a value of this size, or with `partly` for as much of it as the volume has room for.
+void Attribute::AddClusters(uint64_t size, bool partly) {
+  FileLayout layout(record_);
+  RunList runs = runs_;
+  const uint64_t missing = driver_.ClustersOf(size) - runs.End();
+  for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
+    runs.Append(run.lcn, run.length);
+  }
+  StoreRuns(layout, std::move(runs), size_);
+}
+
+// Parts that tell of none of the changed runs stay as they are.
+void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
+  uint64_t changed = std::min(runs.End(), runs_.End());
+  if (changed) --changed;
+  size_t kept = 0;
+  uint64_t vcn = 0;
+  while (const AttributeHeader* next = record_.GetPart(type_, name_, kept + 1)) {
+    if (LowestVcnOf(*next) > changed) break;
+    vcn = LowestVcnOf(*next);
+    ++kept;
+  }
+  const uint16_t flags = size ? flags_ : 0;  // what is empty is neither compressed nor sparse
+  const uint32_t room = driver_.LargestAttribute() - NonresidentStart(name_);
+  std::vector<AttributeRecord> records;
+  do {
+    const uint64_t lowest = vcn;
+    const std::vector<uint8_t> pairs = runs.Encode(vcn, room);
+    records.push_back(MakeNonresident(type_, name_, flags, lowest, vcn, pairs));
+  } while (vcn < runs.End());
+  layout.Replace(type_, name_, kept, std::move(records));
+  NonresidentHeader& first = NonresidentOf(layout.First(type_, name_));
+  first.allocated = runs.End() * driver_.ClusterSize();
+  first.size = size;
+  first.initialized = std::min(initialized_, size);
+  // The table finds its own records by these runs.
+  RunList old = std::exchange(runs_, std::move(runs));
+  try {
+    layout.Store();
+  } catch (...) {
+    runs_ = std::move(old);
+    throw;
+  }
+}
+
+void Attribute::StoreSizes(uint64_t size, uint64_t initialized) {
+  record_.ChangeFirstPart(type_, name_, [&](NonresidentHeader& header) {
+    header.size = size;
+    header.initialized = initialized;
+  });
+  size_ = size;
+  initialized_ = initialized;
+}
+
+// Before a write there: zeros from the initialized size to the cluster that it begins in.
+void Attribute::FillUpTo(uint64_t offset) {
+  const uint64_t cluster_size = driver_.ClusterSize();
+  const uint64_t end = offset / cluster_size * cluster_size;
+  if (initialized_ >= end) return;
+  uint64_t vcn = initialized_ / cluster_size;
+  if (const uint64_t used = initialized_ % cluster_size) {
+    memset(GetCluster(vcn).Change() + used, 0, cluster_size - used);
+    ++vcn;
+  }
+  while (vcn < end / cluster_size) {
+    const Run& run = FindRun(vcn);
+    const uint64_t count = std::min(run.End(), end / cluster_size) - vcn;
+    const uint64_t sectors = driver_.SectorsPerCluster();
+    if (!run.IsHole()) {
+      driver_.WriteZeros((run.lcn + (vcn - run.vcn)) * sectors, count * sectors);
+    }
+    vcn += count;
+  }
+  StoreSizes(std::max(size_, end), end);
+}
+
+}  // namespace ntfs

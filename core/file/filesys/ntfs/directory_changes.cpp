@@ -1,0 +1,259 @@
+#include <algorithm>
+#include <cstring>
+
+#include "core/common/clock.h"
+#include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/file.h"
+#include "core/file/filesys/ntfs/name_change.h"
+#include "core/file/filesys/ntfs/reparse.h"
+#include "core/file/filesys/ntfs/reparse_format.h"
+#include "core/file/filesys/ntfs/times.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory_changes"};
+
+constexpr uint32_t kVersion3 = 0x300;
+
+FileName& HeaderOf(NameValue& name) {
+  return *reinterpret_cast<FileName*>(name.data());
+}
+
+void CheckLength(const std::u16string& name) {
+  if (name.empty() || name.size() > kMaxNameLength) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
+}
+
+// What a file is called beside its short names.
+size_t CountLinks(const std::vector<NameValue>& names) {
+  return size_t(std::ranges::count_if(
+      names, [](const NameValue& name) { return NameOf(name).name_space != kShortName; }));
+}
+
+// The long name that belongs to a short one, or the reverse, in the same directory.
+const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValue& name) {
+  const uint8_t own = NameOf(name).name_space;
+  if (own != kLongName && own != kShortName) return nullptr;
+  const uint8_t wanted = own == kLongName ? kShortName : kLongName;
+  const auto found = std::ranges::find_if(names, [&](const NameValue& other) {
+    return NameOf(other).name_space == wanted && NameOf(other).parent == NameOf(name).parent;
+  });
+  return found == names.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+// Files of the system count as not existing, as when they're opened, and its own never lose a name.
+ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
+  ITreeT::Position position = FindFile(name);
+  const IndexEntry& entry = Tree().Entry(position);
+  if ((entry.file_reference & kRecordNumber) < kFirstUserRecord ||
+      (BelongsToSystem(entry) && driver_.ProtectsSystemFiles())) {
+    throw Common::Error(kHere.At(), Common::kFileNotFound);
+  }
+  return position;
+}
+
+FileRecordRef NTFSDirectory::OpenRecord(const std::u16string& name) {
+  return driver_.OpenFileRecord(Tree().Entry(FindForChange(name)).file_reference);
+}
+
+FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_directory) {
+  CheckLength(name);
+  if (Tree().FindNode(MakeName({}, name))) {
+    throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  }
+  FileRecordRef record = driver_.CreateFileRecord();
+  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
+  StandardInformation information{};
+  information.creation = information.modification = information.change = information.access = now;
+  if (is_directory) information.attributes = kDirectoryAttribute;
+  information.security_id = GetStandardInformation().security_id;
+  const uint32_t size = driver_.Version() < kVersion3 ? kOldStandardSize : sizeof(information);
+  record->CreateAttribute(kStandardInformation, {},
+                          {reinterpret_cast<const uint8_t*>(&information), size});
+  if (information.security_id == 0) NTFSFileObject(record).InheritSecurity(*this, is_directory);
+  if (is_directory) {
+    record->CreateAttribute(kIndexRoot, u"$I30",
+                            ITreeT::MakeRoot(driver_, kFileName, kFileNameOrder));
+    record->SetFlags(kRecordInUse | kDirectoryRecord);
+  } else {
+    record->CreateAttribute(kData, {});
+  }
+
+  ntfs::FileName header{};
+  header.parent = GetFileReference();
+  header.creation = header.modification = header.change = header.access = now;
+  header.attributes = information.attributes;
+  NameChange change(record);
+  change.Add(Tree(), MakeName(header, name));
+  change.Store();
+  return record;
+}
+
+FilePtr NTFSDirectory::Create(const std::u16string& name) {
+  try {
+    return Open(name);
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kFileNotFound.code) throw;
+  }
+  return new NTFSFile(CreateObject(name, false));
+}
+
+void NTFSDirectory::CreateDir(const std::u16string& name) {
+  CreateObject(name, true);
+}
+
+void NTFSDirectory::Remove(const std::u16string& name) {
+  const ITreeT::Position position = FindForChange(name);
+  if (IsDirectory(Tree().Entry(position))) throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  RemoveLink(position);
+}
+
+void NTFSDirectory::RemoveDir(const std::u16string& name) {
+  const ITreeT::Position position = FindForChange(name);
+  const IndexEntry& entry = Tree().Entry(position);
+  if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  const FileRecordRef record = driver_.OpenFileRecord(entry.file_reference);
+  if (CountLinks(record->FileNames()) <= 1 && ITreeT(*record, u"$I30", collation_).Begin()) {
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  }
+  RemoveLink(position);
+}
+
+// With its partner, a short name or a long one.
+void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
+  const Bytes key = Tree().Key(position);
+  NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
+  const auto name = std::ranges::find_if(change.Names(), [&](const NameValue& other) {
+    return NameOf(other).parent == NameOf(key).parent &&
+           LettersOf(NameOf(other)) == LettersOf(NameOf(key));
+  });
+  Require(name != change.Names().end(), kHere.At());
+  const NameValue* const found = FindPartner(change.Names(), *name);
+  const std::optional<NameValue> partner = found ? std::optional(*found) : std::nullopt;
+  change.Remove(Tree(), *name);
+  if (partner) change.Remove(Tree(), *partner);
+  change.Store();
+}
+
+void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+                           const std::u16string& new_name) {
+  CheckLength(new_name);
+  auto& new_directory = static_cast<NTFSDirectory&>(*target);
+  const ITreeT::Position position = FindForChange(name);
+  const Bytes key = Tree().Key(position);
+  NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
+  const auto own = std::ranges::find_if(change.Names(), [&](const NameValue& other) {
+    return NameOf(other).parent == NameOf(key).parent &&
+           LettersOf(NameOf(other)) == LettersOf(NameOf(key));
+  });
+  Require(own != change.Names().end(), kHere.At());
+  const NameValue old = *own;
+  const NameValue* const found = FindPartner(change.Names(), old);
+  const std::optional<NameValue> partner = found ? std::optional(*found) : std::nullopt;
+  ntfs::FileName header = NameOf(key);
+  header.parent = new_directory.GetFileReference();
+  header.name_space = kPosixName;
+  change.Add(new_directory.Tree(), MakeName(header, new_name));
+  change.Remove(Tree(), old);
+  if (partner) change.Remove(Tree(), *partner);
+  change.Store();
+}
+
+void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
+                                   FileSystemDriver::DirectoryObject* directory,
+                                   const std::u16string& existing) {
+  CheckLength(new_name);
+  auto& source = static_cast<NTFSDirectory&>(*directory);
+  const IndexEntry& entry = source.Tree().Entry(source.FindForChange(existing));
+  if (IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kCreateFailed);
+  ntfs::FileName header = NameOf(KeyOf(entry));
+  header.parent = GetFileReference();
+  header.name_space = kPosixName;
+  NameChange change(driver_.OpenFileRecord(entry.file_reference));
+  change.Add(Tree(), MakeName(header, new_name));
+  change.Store();
+}
+
+void NTFSDirectory::CreateSymLink(const std::u16string& name, const std::u16string& target) {
+  const std::vector<uint8_t> data = MakeJunction(target);
+  ExtendIndex* const links = driver_.Version() < kVersion3 ? nullptr : driver_.ReparsePoints();
+  if (data.size() > kMaxReparseSize || !links) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
+  const FileRecordRef record = CreateObject(name, true);
+  const std::vector<uint8_t> key = MakeReparseKey(kJunction, record->GetFileReference());
+  try {
+    record->CreateAttribute(kReparsePoint, {}, data);
+    links->Insert(key);
+    NTFSFileObject junction(record);
+    junction.SetInfo(
+        {.attributes = junction.DOSAttributes() | kReparseAttribute, .reparse_tag = kJunction});
+  } catch (...) {
+    RemoveLink(FindFile(name));
+    throw;
+  }
+}
+
+void NTFSDirectory::SetDOSAttributes(const std::u16string& name, uint32_t attributes) {
+  NTFSFileObject(OpenRecord(name)).SetDOSAttributes(attributes);
+}
+
+void NTFSDirectory::SetRawSecurity(const std::u16string& name, const void* data, uint32_t size) {
+  NTFSFileObject(OpenRecord(name)).SetSecurityDescriptor({static_cast<const uint8_t*>(data), size});
+}
+
+void NTFSDirectory::SetTime(const std::u16string& name, int64_t modification, int64_t creation,
+                            int64_t access) {
+  NTFSFileObject(OpenRecord(name))
+      .SetTime(FromMilliseconds(modification), FromMilliseconds(creation),
+               FromMilliseconds(access));
+}
+
+void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* short_name) {
+  const std::u16string letters = short_name;
+  CheckLength(letters);
+  if (Tree().FindNode(MakeName({}, letters))) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
+  const ITreeT::Position position = FindForChange(name);
+  const Bytes key = Tree().Key(position);
+  const ntfs::FileName old = NameOf(key);
+  const std::u16string old_letters(LettersOf(NameOf(key)));
+  NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
+  std::vector<NameValue> here = change.Names();
+  std::erase_if(here, [&](const NameValue& other) { return NameOf(other).parent != old.parent; });
+  const bool has_long = std::ranges::any_of(
+      here, [](const NameValue& other) { return NameOf(other).name_space & kLongName; });
+  if (old.name_space == kPosixName && has_long) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
+
+  for (const NameValue& other : here) {
+    const uint8_t name_space = NameOf(other).name_space;
+    if (name_space == kShortName) {
+      change.Remove(Tree(), other);
+    } else if (name_space != kLongName && LettersOf(NameOf(other)) == old_letters) {
+      NameValue with_short = other;
+      HeaderOf(with_short).name_space = kLongName;
+      change.Replace(Tree(), other, with_short);
+    }
+  }
+  ntfs::FileName header = old;
+  header.name_space = old.name_space == kShortName && !has_long ? kLongAndShortName : kShortName;
+  change.Add(Tree(), MakeName(header, letters));
+  change.Store();
+}
+
+// The entry may be another file's whose name differs in letter case only.
+void NTFSDirectory::UpdateIndexEntry(uint64_t reference, const NameValue& name) {
+  const ITreeT::Position position = Tree().FindNode(name);
+  if (!position || Tree().Entry(position).file_reference != reference) return;
+  const Bytes key = Tree().Key(position);
+  if (key.size() == name.size() && !std::ranges::equal(key, name)) Tree().SetKey(position, name);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,165 @@
+#include <algorithm>
+#include <boost/smart_ptr/make_shared.hpp>
+#include <cstring>
+
+#include "core/file/filesys/ntfs/attribute_record.h"
+#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/directory.h"
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/journal.h"
+#include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/secure_storage.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
+
+}  // namespace
+
+NTFSDriver::~NTFSDriver() {
+  ClearDirectoryCache();
+  // Whatever fails, the volume goes on to count as dirty, so that its own system checks it.
+  try {
+    mft_->GiveBackSpare();
+    Flush();
+    if (!marked_dirty_) return;
+    try {
+      SetVolumeFlags(kVolumeIsDirty, 0);
+      Flush();
+    } catch (const Common::Error&) {
+      SetVolumeFlags(0, kVolumeIsDirty);
+      Flush();
+    }
+  } catch (const Common::Error&) {
+  }
+}
+
+// After a power cut the volume's own system must check it, since no journal tells what was changed.
+void NTFSDriver::PrepareToWrite() {
+  if (filter_.bits || !filter_.hidden.empty()) throw Common::Error(kHere.At(), Common::kReadOnly);
+  FileSystemDriverWindows::PrepareToWrite();
+  Journal journal(OpenSystemRecord(kLogRecord)->NeedAttribute(kData));
+  if (!journal.IsDone()) throw Common::Error(kHere.At(), Common::kReadOnly);
+  // A disk that can't be written shall say so before anything has changed in memory.
+  const BufferPtr first = NewBuffer(BlockSize(), BlockSize());
+  ReadNoCache(first->data, 0, 1, 1, 0);
+  WriteNoCache(first->data, 0, 1);
+  journal.Reset();
+  if (!marked_dirty_) marked_dirty_ = !(SetVolumeFlags(0, kVolumeIsDirty) & kVolumeIsDirty);
+  FlushBuffers();
+  FlushDisk();
+}
+
+// Returns the old ones.
+uint16_t NTFSDriver::SetVolumeFlags(uint16_t clear, uint16_t set) {
+  const auto volume = OpenSystemRecord(kVolumeRecord)->NeedAttribute(kVolumeInformation);
+  VolumeInformation information{};
+  Require(volume->Read(0, sizeof(information), &information) == sizeof(information), kHere.At());
+  const uint16_t old = information.flags;
+  information.flags = uint16_t((old & ~clear) | set);
+  if (information.flags != old) {
+    volume->Write(0, {reinterpret_cast<const uint8_t*>(&information), sizeof(information)});
+  }
+  return old;
+}
+
+uint32_t NTFSDriver::LargestAttribute() const {
+  const uint32_t first = (sizeof(RecordHeader) + 2 * (record_size_ / 512 + 1) + 7) / 8 * 8;
+  return record_size_ - first - 8;
+}
+
+FileRecordRef NTFSDriver::CreateFileRecord() {
+  auto [number, image] = mft_->Take();
+  try {
+    std::map<uint64_t, RecordBytes> records{{number, std::move(image)}};
+    mft_->Write(records);
+    const auto record =
+        boost::make_shared<BaseFileRecord>(*this, number, std::move(records[number]));
+    records_[number] = record.get();
+    record->EndUnnamed();
+    return record;
+  } catch (...) {
+    mft_->GiveBack(number);
+    throw;
+  }
+}
+
+boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenDirectory(uint64_t reference) {
+  const uint64_t id = (reference & kRecordNumber) == kRootRecord ? 0 : reference;
+  return static_cast<NTFSDirectory*>(OpenCachedDirectory(id));
+}
+
+ExtendIndex* NTFSDriver::ObjectIds() {
+  if (!object_ids_) object_ids_ = std::make_unique<ExtendIndex>(*this, u"$ObjId", u"$O", 4);
+  return object_ids_->Exists() ? object_ids_.get() : nullptr;
+}
+
+ExtendIndex* NTFSDriver::ReparsePoints() {
+  if (!reparse_points_) {
+    reparse_points_ = std::make_unique<ExtendIndex>(*this, u"$Reparse", u"$R", 3);
+  }
+  return reparse_points_->Exists() ? reparse_points_.get() : nullptr;
+}
+
+Bitmap& NTFSDriver::Clusters() {
+  if (!clusters_) {
+    const AttributeRef bits = OpenSystemRecord(kBitmapRecord)->NeedAttribute(kData);
+    Require(bits->Size() >= (cluster_count_ + 7) / 8, kHere.At());
+    clusters_ = std::make_unique<Bitmap>(bits, cluster_count_);
+  }
+  return *clusters_;
+}
+
+std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count) {
+  std::vector<ntfs::Run> runs;
+  for (const Bitmap::Extent& extent : Clusters().Allocate(count)) {
+    runs.push_back({extent.first, 0, extent.count});
+    if (free_clusters_) *free_clusters_ -= extent.count;
+  }
+  return runs;
+}
+
+void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
+  for (const ntfs::Run& run : runs) {
+    if (run.IsHole()) continue;
+    const uint64_t freed = Clusters().Free(run.lcn, run.length);
+    if (free_clusters_) *free_clusters_ += freed;
+  }
+}
+
+void NTFSDriver::WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value) {
+  const uint64_t sectors = SectorsPerCluster();
+  for (const ntfs::Run& run : runs) {
+    for (uint64_t i = 0; i < run.length; ++i) {
+      auto cluster = GetBuffer((run.lcn + i) * sectors, sectors, true);
+      const Bytes piece = value.first(std::min<size_t>(value.size(), cluster_size_));
+      uint8_t* const data = cluster.Change();
+      std::ranges::copy(piece, data);
+      memset(data + piece.size(), 0, cluster_size_ - piece.size());
+      value = value.subspan(piece.size());
+    }
+  }
+}
+
+const AttributeDefinition* NTFSDriver::FindDefinition(uint32_t type) {
+  if (definitions_.empty()) {
+    constexpr uint32_t kMaxTableSize = 0x10000;
+    const std::vector<uint8_t> table =
+        OpenSystemRecord(kDefinitionsRecord)->NeedAttribute(kData)->ReadAll(kMaxTableSize);
+    Require(table.size() >= sizeof(AttributeDefinition), kHere.At());
+    definitions_.resize(table.size() / sizeof(AttributeDefinition));
+    memcpy(definitions_.data(), table.data(), definitions_.size() * sizeof(AttributeDefinition));
+  }
+  const auto found = std::ranges::find_if(
+      definitions_, [&](const AttributeDefinition& definition) { return definition.type == type; });
+  return found == definitions_.end() ? nullptr : &*found;
+}
+
+bool NTFSDriver::MayLeaveRecord(uint32_t type) {
+  const AttributeDefinition* definition = FindDefinition(type);
+  return definition && !(definition->flags & kMustBeResident);
+}
+
+}  // namespace ntfs

@@ -1,0 +1,411 @@
+#include "core/file/filesys/ntfs/file_layout.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/mft.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_layout"};
+
+constexpr uint32_t kEndSize = 8;  // of what ends the attributes in a record
+
+uint32_t ListEntrySize(const AttributeHeader& attribute) {
+  return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
+}
+
+}  // namespace
+
+FileLayout::FileLayout(BaseFileRecord& file) : file_(file), driver_(file.Driver()) {
+  file.ReadAllRuns();
+  for (const auto& [key, entry] : file.attributes_) {
+    for (const BaseFileRecord::Place& place : entry.places) {
+      const AttributeHeader& header = file.GetAttributeRecord(key, place);
+      const auto* start = reinterpret_cast<const uint8_t*>(&header);
+      parts_.push_back({place.record, true, AttributeRecord(start, start + header.length)});
+    }
+  }
+  records_ = file.extensions_;
+  records_[file.Number()] = file.base_;
+}
+
+FileLayout::~FileLayout() {
+  try {
+    driver_.FreeClusters(taken_);
+    for (const uint64_t record : new_records_) driver_.Table().GiveBack(record);
+  } catch (const Common::Error& error) {
+    driver_.KeepFailure(error);
+  }
+}
+
+void FileLayout::Replace(uint32_t type, const std::u16string& name, size_t kept,
+                         std::vector<AttributeRecord> records) {
+  const auto matches = [&](const Part& part) {
+    return part.Type() == type && GetAttributeName(AttributeOf(part.bytes)) == name;
+  };
+  auto record = records.begin();
+  std::erase_if(parts_, [&](Part& part) {
+    if (!matches(part)) return false;
+    if (kept) {
+      --kept;
+      return false;
+    }
+    if (record == records.end()) return true;
+    reinterpret_cast<AttributeHeader&>(*record->data()).instance = AttributeOf(part.bytes).instance;
+    part.bytes = std::move(*record++);
+    return false;
+  });
+  for (; record != records.end(); ++record) {
+    const bool goes_on = LowestVcnOf(AttributeOf(*record)) != 0;
+    parts_.push_back({goes_on ? kNowhere : file_.Number(), false, std::move(*record)});
+  }
+}
+
+FileLayout::Part& FileLayout::FindFirst(uint32_t type, const std::u16string& name) {
+  for (Part& part : parts_) {
+    const AttributeHeader& header = AttributeOf(part.bytes);
+    if (header.type == type && LowestVcnOf(header) == 0 && GetAttributeName(header) == name) {
+      return part;
+    }
+  }
+  throw Common::Error(kHere.At(), Common::kFileCorrupted);
+}
+
+AttributeRecord& FileLayout::First(uint32_t type, const std::u16string& name) {
+  return FindFirst(type, name).bytes;
+}
+
+void FileLayout::MoveToClusters(uint32_t type, const std::u16string& name) {
+  MoveToClusters(FindFirst(type, name));
+}
+
+void FileLayout::SetHeader(uint16_t links, uint16_t flags) {
+  auto& header = reinterpret_cast<RecordHeader&>(*records_[file_.Number()].data());
+  header.links = links;
+  header.flags = flags;
+}
+
+std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
+  std::vector<Run> runs = driver_.TakeClusters(count);
+  taken_.insert(taken_.end(), runs.begin(), runs.end());
+  uint64_t found = 0;
+  for (const Run& run : runs) found += run.length;
+  if (found < least) throw Common::Error(kHere.At(), Common::kDiskFull);
+  return runs;
+}
+
+void FileLayout::FreeLater(const std::vector<Run>& runs) {
+  freed_.insert(freed_.end(), runs.begin(), runs.end());
+}
+
+void FileLayout::FreeLater(uint32_t type, const std::u16string& name) {
+  RunList runs;
+  for (const Part& part : parts_) {
+    const AttributeHeader& header = AttributeOf(part.bytes);
+    if (header.type != type || part.IsResident() || GetAttributeName(header) != name) continue;
+    runs.Decode(MappingPairsOf(part.bytes), NonresidentOf(part.bytes).highest_vcn + 1);
+  }
+  FreeLater(runs.Runs());
+}
+
+bool FileLayout::IsMft() const {
+  return file_.Number() == kMftRecord;
+}
+
+uint32_t FileLayout::Capacity(uint64_t record) const {
+  const RecordBytes& bytes = records_.at(record);
+  return uint32_t(bytes.size()) - HeaderOf(bytes).first_attribute - kEndSize;
+}
+
+FileLayout::Usage FileLayout::CountUsage() const {
+  Usage usage;
+  for (const auto& [record, bytes] : records_) usage[record] = 0;
+  for (const Part& part : parts_) {
+    if (part.record != kNowhere) usage[part.record] += part.Length();
+  }
+  return usage;
+}
+
+void FileLayout::Place() {
+  for (Part& part : parts_) {
+    if (part.record == kNowhere) part.record = FindRoom(part);
+  }
+  while (true) {
+    SizeList();
+    const Usage usage = CountUsage();
+    const auto full = std::ranges::find_if(
+        usage, [&](const auto& record) { return record.second > Capacity(record.first); });
+    if (full == usage.end()) return;
+    Relieve(full->first);
+  }
+}
+
+// Files in several records have a list of their attributes, in the first one. What it holds is only
+// known at the end, but not its size.
+void FileLayout::SizeList() {
+  uint32_t size = 0;
+  bool in_several = false;
+  Part* list = nullptr;
+  for (Part& part : parts_) {
+    if (part.Type() == kAttributeList) {
+      list = &part;
+    } else {
+      size += ListEntrySize(AttributeOf(part.bytes));
+      in_several |= part.record != file_.Number();
+    }
+  }
+  if (!list && !in_several) return;
+  if (size > kMaxAttributeListSize) throw Common::Error(kHere.At(), Common::kDiskFull);
+  if (!list) {
+    parts_.push_back({file_.Number(), false, MakeResident(kAttributeList, {}, 0, {})});
+    list = &parts_.back();
+  }
+  if (list->IsResident()) {
+    if (ResidentValueOf(list->bytes).size() == size) return;
+    const uint16_t instance = AttributeOf(list->bytes).instance;
+    list->bytes = MakeResident(kAttributeList, {}, 0, std::vector<uint8_t>(size));
+    reinterpret_cast<AttributeHeader&>(*list->bytes.data()).instance = instance;
+    return;
+  }
+  NonresidentHeader& header = NonresidentOf(list->bytes);
+  const uint64_t clusters = driver_.ClustersOf(size);
+  const uint64_t present = header.highest_vcn + 1;
+  if (clusters > present) {
+    RunList runs;
+    runs.Decode(MappingPairsOf(list->bytes), present);
+    for (const Run& run : TakeClusters(clusters - present, clusters - present))
+      runs.Append(run.lcn, run.length);
+    uint64_t end = 0;
+    const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
+    if (end < clusters) throw Common::Error(kHere.At(), Common::kDiskFull);
+    AttributeRecord longer = MakeNonresident(kAttributeList, {}, 0, 0, end, pairs);
+    NonresidentOf(longer).instance = header.instance;
+    NonresidentOf(longer).allocated = end * driver_.ClusterSize();
+    list->bytes = std::move(longer);
+  }
+  NonresidentOf(list->bytes).size = size;
+  NonresidentOf(list->bytes).initialized = size;
+}
+
+// Moves one attribute out of a record that is too full: a large one if there is one.
+void FileLayout::Relieve(uint64_t record) {
+  std::vector<Part*> parts;
+  for (Part& part : parts_) {
+    if (part.record == record) parts.push_back(&part);
+  }
+  std::ranges::stable_sort(parts, std::ranges::greater(), &Part::Length);
+  const uint32_t large = driver_.RecordSize() * 5 / 16;
+  for (Part* part : parts) {
+    if (part->Length() < large) break;
+    if (part->IsResident()) {
+      if (!driver_.MayLeaveRecord(part->Type())) continue;
+      return MoveToClusters(*part);
+    }
+    if (part->Type() != kAttributeList && Move(*part)) return;
+  }
+  for (Part* part : parts) {
+    if (part->Type() > kAttributeList && Move(*part)) return;
+  }
+  for (Part* part : parts) {
+    if (part->Type() == kAttributeList && part->IsResident()) return MoveToClusters(*part);
+  }
+  throw Common::Error(kHere.At(), Common::kDiskFull);
+}
+
+// To another record. The master file table describes itself: its own parts can't lie just anywhere.
+bool FileLayout::Move(Part& part) {
+  if (IsMft()) {
+    if (part.Type() == kData && part.record == kMftRecord) {
+      const uint64_t end = NonresidentOf(part.bytes).highest_vcn + 1;
+      if (end <= driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize())) return false;
+      SplitMftData(part);
+      return true;
+    }
+    if (part.Type() != kBitmap) return false;
+  }
+  part.record = FindRoom(part);
+  part.numbered = false;
+  return true;
+}
+
+// The first records stay where they can be found without the others.
+void FileLayout::SplitMftData(Part& part) {
+  const uint64_t kept = driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize());
+  const NonresidentHeader old = NonresidentOf(part.bytes);
+  const uint64_t end = old.highest_vcn + 1;
+  RunList runs;
+  runs.Decode(MappingPairsOf(part.bytes), end);
+  uint64_t vcn = kept;
+  const AttributeRecord rest =
+      MakeNonresident(kData, {}, old.flags, kept, end, runs.Encode(vcn, ~size_t(0)));
+  runs.Cut(kept);
+  vcn = 0;
+  part.bytes = MakeNonresident(kData, {}, old.flags, 0, kept, runs.Encode(vcn, ~size_t(0)));
+  NonresidentHeader& header = NonresidentOf(part.bytes);
+  header.instance = old.instance;
+  header.allocated = old.allocated;
+  header.size = old.size;
+  header.initialized = old.initialized;
+  Part second{kNowhere, false, rest};
+  second.record = FindRoom(second);
+  parts_.push_back(std::move(second));
+}
+
+// In a record beside the first one, and its present one.
+uint64_t FileLayout::FindRoom(const Part& part) {
+  for (const auto& [record, used] : CountUsage()) {
+    if (record != file_.Number() && record != part.record &&
+        used + part.Length() <= Capacity(record)) {
+      return record;
+    }
+  }
+  const bool is_first = records_.size() == 1;
+  auto [number, image] = driver_.Table().Take(IsMft(), is_first);
+  new_records_.push_back(number);
+  reinterpret_cast<RecordHeader&>(*image.data()).base_record = file_.GetFileReference();
+  records_[number] = std::move(image);
+  if (part.Length() > Capacity(number)) throw Common::Error(kHere.At(), Common::kDiskFull);
+  return number;
+}
+
+void FileLayout::MoveToClusters(Part& part) {
+  const AttributeHeader& header = AttributeOf(part.bytes);
+  const Bytes value = ResidentValueOf(part.bytes);
+  const uint64_t clusters = driver_.ClustersOf(value.size());
+  RunList runs;
+  for (const Run& run : TakeClusters(clusters, clusters)) runs.Append(run.lcn, run.length);
+  driver_.WriteClusters(runs.Runs(), value);
+  uint64_t end = 0;
+  const std::vector<uint8_t> pairs = runs.Encode(end, ~size_t(0));
+  AttributeRecord outside =
+      MakeNonresident(header.type, GetAttributeName(header), header.flags, 0, end, pairs);
+  NonresidentHeader& moved = NonresidentOf(outside);
+  moved.instance = header.instance;
+  moved.allocated = clusters * driver_.ClusterSize();
+  moved.size = value.size();
+  moved.initialized = value.size();
+  part.bytes = std::move(outside);
+}
+
+// By type, name and place in the value, as both a record and the list want it.
+void FileLayout::Sort() {
+  std::ranges::stable_sort(parts_, [&](const Part& a, const Part& b) {
+    const AttributeHeader& left = AttributeOf(a.bytes);
+    const AttributeHeader& right = AttributeOf(b.bytes);
+    if (left.type != right.type) return left.type < right.type;
+    if (left.name_length || right.name_length) {
+      const std::u16string left_name = GetAttributeName(left);
+      const std::u16string right_name = GetAttributeName(right);
+      for (const bool exact : {false, true}) {
+        const int order = driver_.Upcase().Compare(left_name, right_name, exact);
+        if (order) return order < 0;
+      }
+    }
+    return LowestVcnOf(left) < LowestVcnOf(right);
+  });
+}
+
+void FileLayout::NumberInstances() {
+  std::map<uint64_t, std::set<uint16_t>> used;
+  for (const Part& part : parts_) {
+    if (part.numbered) used[part.record].insert(AttributeOf(part.bytes).instance);
+  }
+  for (Part& part : parts_) {
+    if (part.numbered) continue;
+    auto& record = reinterpret_cast<RecordHeader&>(*records_[part.record].data());
+    uint16_t instance = record.next_instance;
+    while (!used[part.record].insert(instance).second) ++instance;
+    record.next_instance = uint16_t(instance + 1);
+    reinterpret_cast<AttributeHeader&>(*part.bytes.data()).instance = instance;
+    part.numbered = true;
+  }
+}
+
+std::vector<uint8_t> FileLayout::MakeList() const {
+  std::vector<uint8_t> list;
+  for (const Part& part : parts_) {
+    if (part.Type() == kAttributeList) continue;
+    const AttributeHeader& header = AttributeOf(part.bytes);
+    AttributeListEntry entry{};
+    entry.type = header.type;
+    entry.length = uint16_t(ListEntrySize(header));
+    entry.name_length = header.name_length;
+    entry.name_offset = sizeof(entry);
+    entry.lowest_vcn = LowestVcnOf(header);
+    entry.record = part.record | uint64_t(HeaderOf(records_.at(part.record)).sequence_number) << 48;
+    entry.instance = header.instance;
+    const size_t start = list.size();
+    list.resize(start + entry.length);
+    memcpy(&list[start], &entry, sizeof(entry));
+    const std::u16string name = GetAttributeName(header);
+    memcpy(list.data() + start + sizeof(entry), name.data(), 2 * name.size());
+  }
+  return list;
+}
+
+RecordBytes FileLayout::MakeImage(uint64_t record) const {
+  RecordBytes image = records_.at(record);
+  auto& header = reinterpret_cast<RecordHeader&>(*image.data());
+  uint32_t offset = header.first_attribute;
+  for (const Part& part : parts_) {
+    if (part.record != record) continue;
+    std::ranges::copy(part.bytes, image.begin() + offset);
+    offset += part.Length();
+  }
+  const little_uint32_t end(kAttributesEnd);
+  std::fill(image.begin() + offset, image.end(), 0);
+  memcpy(&image[offset], &end, sizeof(end));
+  header.used = offset + kEndSize;
+  return image;
+}
+
+void FileLayout::Store() {
+  Place();
+  Sort();
+  NumberInstances();
+  const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
+  std::vector<uint8_t> list_value;
+  RunList list_runs;
+  if (list != parts_.end()) {
+    list_value = MakeList();
+    if (list->IsResident()) {
+      std::ranges::copy(list_value, list->bytes.begin() +
+                                        (ResidentValueOf(list->bytes).data() - list->bytes.data()));
+    } else {
+      list_runs.Decode(MappingPairsOf(list->bytes), NonresidentOf(list->bytes).highest_vcn + 1);
+    }
+  }
+
+  const Usage usage = CountUsage();
+  std::map<uint64_t, RecordBytes> images;
+  std::vector<uint64_t> emptied;
+  for (const auto& [record, used] : usage) {
+    if (used == 0 && record != file_.Number() && !IsMft()) {
+      emptied.push_back(record);
+    } else {
+      images[record] = MakeImage(record);
+    }
+  }
+  std::map<uint64_t, RecordBytes> changed;
+  for (const auto& [record, image] : images) {
+    const RecordBytes* old = file_.FindRecordBytes(record);
+    if (!old || *old != image) changed[record] = image;
+  }
+  // The last that may fail. It does so before it changes anything.
+  driver_.Table().Write(changed, list_runs.Runs(), list_value);
+  for (auto& [record, image] : changed) images[record] = std::move(image);
+
+  taken_.clear();
+  new_records_.clear();
+  std::vector<BaseFileRecord::StoredPart> stored;
+  for (const Part& part : parts_) stored.push_back({part.record, &AttributeOf(part.bytes)});
+  file_.TakeRecords(std::move(images), stored);
+  driver_.FreeClusters(freed_);
+  for (const uint64_t record : emptied) driver_.Table().Free(record);
+}
+
+}  // namespace ntfs

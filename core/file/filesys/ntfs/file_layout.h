@@ -1,0 +1,78 @@
+#pragma once
+
+#include <map>
+
+#include "core/file/filesys/ntfs/attribute_record.h"
+#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/record.h"
+
+namespace ntfs {
+
+// A change of a file's attributes. It takes them all, lets them be replaced, finds a place for each
+// in the file's records, adds such records when they're full, and brings the result to the master
+// file table. What fails before the end of Store leaves the file and the volume as they were.
+class FileLayout {
+ public:
+  explicit FileLayout(BaseFileRecord& file);
+  ~FileLayout();
+  FileLayout(const FileLayout&) = delete;
+
+  // Puts other records in the place of an attribute's, from the one with this index on. They may be
+  // more or fewer. An attribute that the file lacks is added.
+  void Replace(uint32_t type, const std::u16string& name, size_t kept,
+               std::vector<AttributeRecord> records);
+  // The first record of an attribute, to change what doesn't concern its length.
+  AttributeRecord& First(uint32_t type, const std::u16string& name);
+  void SetHeader(uint16_t links, uint16_t flags);
+
+  void MoveToClusters(uint32_t type, const std::u16string& name);
+
+  // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
+  // full." when there are fewer than `least`.
+  std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
+  // To be freed when the change has succeeded.
+  void FreeLater(const std::vector<Run>& runs);
+  void FreeLater(uint32_t type, const std::u16string& name);
+
+  void Store();
+
+ private:
+  static constexpr uint64_t kNowhere = ~uint64_t(0);
+
+  struct Part {
+    uint64_t record;  // number of the one that it lies in
+    bool numbered;    // has its instance there
+    AttributeRecord bytes;
+
+    uint32_t Type() const { return AttributeOf(bytes).type; }
+    uint32_t Length() const { return uint32_t(bytes.size()); }
+    bool IsResident() const { return !AttributeOf(bytes).nonresident; }
+  };
+  using Usage = std::map<uint64_t, uint32_t>;  // bytes of the attributes in each record
+
+  Part& FindFirst(uint32_t type, const std::u16string& name);
+  bool IsMft() const;
+  uint32_t Capacity(uint64_t record) const;
+  Usage CountUsage() const;
+  void Place();
+  void SizeList();
+  void Relieve(uint64_t record);
+  bool Move(Part& part);
+  void SplitMftData(Part& part);
+  uint64_t FindRoom(const Part& part);
+  void MoveToClusters(Part& part);
+  void Sort();
+  void NumberInstances();
+  std::vector<uint8_t> MakeList() const;
+  RecordBytes MakeImage(uint64_t record) const;
+
+  BaseFileRecord& file_;
+  NTFSDriver& driver_;
+  std::vector<Part> parts_;
+  std::map<uint64_t, RecordBytes> records_;  // headers of those that the file has or gets
+  std::vector<uint64_t> new_records_;
+  std::vector<Run> taken_;
+  std::vector<Run> freed_;
+};
+
+}  // namespace ntfs

@@ -1,0 +1,339 @@
+#include <algorithm>
+#include <cstring>
+
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/file_layout.h"
+#include "core/file/filesys/ntfs/index.h"
+#include "core/file/filesys/ntfs/joint_write.h"
+#include "core/file/filesys/ntfs/update_sequence.h"
+
+// How an index changes. An operation works on copies of the nodes. Only when it's complete are they
+// stored, in an order in which nothing can fail halfway.
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/index_changes"};
+
+constexpr uint32_t kRootStart = offsetof(IndexRoot, node);
+constexpr uint32_t kBitmapStep = 8;  // bytes that the bitmap grows by
+
+// An empty one.
+std::vector<uint8_t> MakeBlock(uint32_t size, uint64_t vcn) {
+  std::vector<uint8_t> bytes(size);
+  auto& block = *reinterpret_cast<IndexBlock*>(bytes.data());
+  memcpy(block.magic, "INDX", sizeof(block.magic));
+  block.update_sequence_offset = sizeof(IndexBlock);
+  block.update_sequence_count = uint16_t(size / 512 + 1);
+  block.vcn = vcn;
+  const uint32_t entries = (sizeof(IndexBlock) + 2 * block.update_sequence_count + 7) / 8 * 8;
+  block.node.first_entry = entries - offsetof(IndexBlock, node);
+  block.node.used = block.node.first_entry + sizeof(IndexEntry);
+  block.node.allocated = size - offsetof(IndexBlock, node);
+  auto& last = *reinterpret_cast<IndexEntry*>(&bytes[entries]);
+  last.length = sizeof(IndexEntry);
+  last.flags = kLastEntry;
+  return bytes;
+}
+
+}  // namespace
+
+std::vector<uint8_t> ITreeT::MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
+                                      CollationRule rule) {
+  std::vector<uint8_t> bytes(sizeof(IndexRoot) + sizeof(IndexEntry));
+  auto& root = *reinterpret_cast<IndexRoot*>(bytes.data());
+  const uint32_t block_size = driver.IndexBlockSize();
+  const uint32_t cluster_size = driver.ClusterSize();
+  root.attribute_type = attribute_type;
+  root.collation_rule = rule;
+  root.block_size = block_size;
+  // Blocks smaller than a cluster are counted in 512 bytes.
+  root.vcns_per_block = uint8_t(block_size / (block_size >= cluster_size ? cluster_size : 512));
+  root.node.first_entry = sizeof(NodeHeader);
+  root.node.used = root.node.allocated = sizeof(NodeHeader) + sizeof(IndexEntry);
+  auto& last = *reinterpret_cast<IndexEntry*>(&bytes[sizeof(IndexRoot)]);
+  last.length = sizeof(IndexEntry);
+  last.flags = kLastEntry;
+  return bytes;
+}
+
+template <class Operation>
+void ITreeT::Run(Operation&& operation) {
+  change_.emplace();
+  try {
+    operation();
+    Store();
+  } catch (...) {
+    const Change failed = std::move(*change_);
+    change_.reset();
+    if (allocation_ && !failed.created.empty()) {
+      const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
+      Bitmap bitmap(bits, 8 * bits->Size());
+      for (const uint64_t vcn : failed.created) bitmap.Free(vcn / vcns_per_block_, 1);
+    }
+    throw;
+  }
+  const std::vector<uint64_t> dropped = std::move(change_->dropped);
+  for (auto& [vcn, node] : change_->nodes) {
+    if (vcn == kRoot) {
+      root_ = std::move(node);
+    } else {
+      blocks_.insert_or_assign(vcn, std::move(node));
+    }
+  }
+  change_.reset();
+  ++generation_;
+  if (dropped.empty()) return;
+  const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
+  Bitmap bitmap(bits, 8 * bits->Size());
+  for (const uint64_t vcn : dropped) {
+    blocks_.erase(vcn);
+    bitmap.Free(vcn / vcns_per_block_, 1);
+  }
+}
+
+IndexNode& ITreeT::Edit(uint64_t vcn) {
+  IndexNode& node = Node(vcn);
+  return change_->nodes.try_emplace(vcn, node).first->second;
+}
+
+void ITreeT::Insert(const LooseEntry& entry, bool exact) {
+  const Bytes key = KeyOf(EntryOf(entry));
+  const Position present = FindNode(key);
+  if (present && (!exact || collation_.Compare(Key(present), key, true) == 0)) {
+    throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  }
+  Run([&] { InsertEntry(entry); });
+}
+
+void ITreeT::SetKey(const Position& position, Bytes key) {
+  Require(key.size() == Key(position).size(), kHere.At());
+  const Step step = position.path.back();
+  Run([&] { Edit(step.vcn).SetKey(step.offset, key); });
+}
+
+void ITreeT::InsertEntry(const LooseEntry& entry) {
+  InsertAt(Place(KeyOf(EntryOf(entry)), true).path, entry, 0);
+}
+
+void ITreeT::InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode) {
+  Edit(path.back().vcn).Insert(path.back().offset, entry, subnode);
+  MakeFit(std::move(path));
+}
+
+// Splits the path's last node if it has grown too large, then the one above it, and so on.
+void ITreeT::MakeFit(std::vector<Step> path) {
+  while (path.back().vcn != kRoot) {
+    const uint64_t vcn = path.back().vcn;
+    if (Node(vcn).Size() <= block_size_) return;
+    uint64_t rest;
+    const LooseEntry middle = Split(vcn, rest);
+    path.pop_back();
+    const Step& above = path.back();
+    IndexNode& node = Edit(above.vcn);
+    node.SetSubnode(above.offset, rest);
+    node.Insert(above.offset, middle, vcn);
+  }
+  if (!RootFits(Node(kRoot).Size())) PushIndexRoot();
+}
+
+// Moves what stands behind the middle entry to a new node, and takes that entry out.
+LooseEntry ITreeT::Split(uint64_t vcn, uint64_t& rest) {
+  const uint32_t middle = Node(vcn).Middle();
+  if (middle == 0) throw Common::Error(kHere.At(), Common::kDiskFull);
+  rest = CreateIndexBuffer();
+  IndexNode& node = Edit(vcn);
+  IndexNode& behind = Edit(rest);
+  LooseEntry entry = node.Copy(middle);
+  behind.CopyFrom(node, node.Next(middle));
+  node.End(middle, node.HasSubnodes() ? std::optional(node.Subnode(middle)) : std::nullopt);
+  if (std::max(node.Size(), behind.Size()) > block_size_) {
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  }
+  return entry;
+}
+
+// Either there's room beside the file's other attributes, or it's so small that they have to move.
+bool ITreeT::RootFits(uint32_t size) {
+  const auto root = record_.NeedAttribute(kIndexRoot, name_);
+  if (size <= root->Size() + record_.GetRoom(kIndexRoot, name_)) return true;
+  return size < record_.Driver().RecordSize() / 4;
+}
+
+// All entries of the root move to a new block below it.
+void ITreeT::PushIndexRoot() {
+  const uint64_t vcn = CreateIndexBuffer();
+  IndexNode& root = Edit(kRoot);
+  IndexNode& node = Edit(vcn);
+  node.CopyFrom(root, 0);
+  root.End(0, vcn);
+  if (node.Size() <= block_size_) return;
+  uint64_t rest;
+  const LooseEntry middle = Split(vcn, rest);
+  root.SetSubnode(0, rest);
+  root.Insert(0, middle, vcn);
+}
+
+void ITreeT::Delete(const Position& position) {
+  Run([&] {
+    std::vector<Step> path = position.path;
+    const Step place = path.back();
+    IndexNode& node = Edit(place.vcn);
+    if (node.HasSubnodes()) {
+      // The entry before it, which stands in a leaf, takes its place.
+      const uint64_t subnode = node.Subnode(place.offset);
+      uint64_t vcn = subnode;
+      Position way{path, position.descents};
+      while (true) {
+        const IndexNode& below = Node(vcn);
+        uint32_t last = 0;
+        if (below.HasKeys()) last = below.LastKey();
+        if (!below.HasSubnodes()) {
+          Require(below.HasKeys(), kHere.At());
+          way.path.push_back({vcn, last});
+          break;
+        }
+        if (below.HasKeys()) last = below.Next(last);
+        Require(++way.descents <= allocation_->Size() / block_size_, kHere.At());
+        way.path.push_back({vcn, last});
+        vcn = below.Subnode(last);
+      }
+      const LooseEntry before = Node(vcn).Copy(way.path.back().offset);
+      Edit(vcn).Erase(way.path.back().offset);
+      node.Erase(place.offset);
+      node.Insert(place.offset, before, subnode);
+      path = std::move(way.path);
+    } else {
+      node.Erase(place.offset);
+    }
+    const std::optional<LooseEntry> again = Prune(path);
+    if (change_->nodes.contains(place.vcn)) MakeFit(position.path);
+    if (again) InsertEntry(*again);
+  });
+}
+
+// Drops the path's last node if it has no entry left, and those above that only led to it. An entry
+// that loses what's below it by that must be inserted again.
+std::optional<LooseEntry> ITreeT::Prune(std::vector<Step>& path) {
+  if (path.back().vcn == kRoot || Node(path.back().vcn).HasKeys()) return {};
+  while (true) {
+    change_->nodes.erase(path.back().vcn);
+    change_->dropped.push_back(path.back().vcn);
+    path.pop_back();
+    const Step& above = path.back();
+    IndexNode& node = Edit(above.vcn);
+    if (!node.Entry(above.offset).IsLast()) {
+      LooseEntry again = node.Copy(above.offset);
+      node.Erase(above.offset);
+      return again;
+    }
+    if (node.HasKeys()) {
+      const uint32_t last = node.LastKey();
+      LooseEntry again = node.Copy(last);
+      const uint64_t subnode = node.Subnode(last);
+      node.Erase(last);
+      node.SetSubnode(last, subnode);
+      return again;
+    }
+    if (above.vcn == kRoot) {
+      node.End(0, std::nullopt);
+      return {};
+    }
+  }
+}
+
+uint64_t ITreeT::CreateIndexBuffer() {
+  const uint64_t vcn = TakeBlock() * vcns_per_block_;
+  change_->created.push_back(vcn);
+  const IndexNode node(MakeBlock(block_size_, vcn), offsetof(IndexBlock, node), collation_,
+                       vcns_per_block_);
+  change_->nodes.insert_or_assign(vcn, node);
+  return vcn;
+}
+
+uint64_t ITreeT::TakeBlock() {
+  if (!allocation_) allocation_ = record_.GetAttribute(kIndexAllocation, name_);
+  if (!allocation_) return change_->created.size();  // the first ones
+  const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
+  Bitmap bitmap(bits, 8 * bits->Size());
+  std::vector<Bitmap::Extent> found = bitmap.Allocate(1);
+  if (found.empty()) {
+    bits->Write(bits->Size(), std::vector<uint8_t>(kBitmapStep));
+    bitmap.SetCount(8 * bits->Size());
+    found = bitmap.Allocate(1);
+  }
+  const uint64_t block = found.at(0).first;
+  const uint64_t end = (block + 1) * block_size_;
+  try {
+    if (end > allocation_->Size()) {
+      allocation_->Write(end - block_size_, std::vector<uint8_t>(block_size_));
+    }
+  } catch (...) {
+    bitmap.Free(block, 1);
+    throw;
+  }
+  return block;
+}
+
+std::vector<uint8_t> ITreeT::StoredRoot(const IndexNode& root) const {
+  return root.Store(root.Size());
+}
+
+void ITreeT::Store() {
+  std::map<uint64_t, std::vector<uint8_t>> blocks;
+  for (auto& [vcn, node] : change_->nodes) {
+    if (vcn == kRoot) continue;
+    std::vector<uint8_t> block = node.Store(block_size_);
+    PatchRecord(block);
+    node.TakeStart(block);
+    blocks[vcn] = std::move(block);
+  }
+  if (!allocation_ && !blocks.empty()) return StoreFirstBlocks(blocks);
+
+  JointWrite write;
+  for (const auto& [vcn, block] : blocks) {
+    write.Add(*allocation_, vcn / vcns_per_block_ * block_size_, block);
+  }
+  const auto root = change_->nodes.find(kRoot);
+  if (root != change_->nodes.end()) {
+    FileLayout layout(record_);
+    layout.Replace(kIndexRoot, name_, 0,
+                   {MakeResident(kIndexRoot, name_, 0, StoredRoot(root->second))});
+    layout.Store();
+  }
+  write.Write();
+}
+
+// With them the index gets the attributes that hold them. These take the room that the root leaves,
+// so all of it happens at once.
+void ITreeT::StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks) {
+  NTFSDriver& driver = record_.Driver();
+  std::vector<uint8_t> value;
+  std::vector<uint8_t> bits(kBitmapStep);
+  for (const auto& [vcn, block] : blocks) {
+    const uint64_t number = vcn / vcns_per_block_;
+    bits[number / 8] |= uint8_t(1 << number % 8);
+    value.insert(value.end(), block.begin(), block.end());
+  }
+  FileLayout layout(record_);
+  const uint64_t clusters = driver.ClustersOf(value.size());
+  RunList runs;
+  for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {
+    runs.Append(run.lcn, run.length);
+  }
+  driver.WriteClusters(runs.Runs(), value);
+  uint64_t end = 0;
+  AttributeRecord allocation = MakeNonresident(kIndexAllocation, name_, 0, 0, clusters,
+                                               runs.Encode(end, driver.LargestAttribute()));
+  NonresidentHeader& header = NonresidentOf(allocation);
+  header.allocated = clusters * driver.ClusterSize();
+  header.size = header.initialized = value.size();
+  layout.Replace(kIndexRoot, name_, 0,
+                 {MakeResident(kIndexRoot, name_, 0, StoredRoot(change_->nodes.at(kRoot)))});
+  layout.Replace(kIndexAllocation, name_, 0, {std::move(allocation)});
+  layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
+  layout.Store();
+  allocation_ = record_.NeedAttribute(kIndexAllocation, name_);
+}
+
+}  // namespace ntfs

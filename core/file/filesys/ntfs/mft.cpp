@@ -1,0 +1,171 @@
+#include "core/file/filesys/ntfs/mft.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/joint_write.h"
+#include "core/file/filesys/ntfs/update_sequence.h"
+
+namespace ntfs {
+namespace {
+
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/mft"};
+
+constexpr uint64_t kFirstFree = 24;  // those before it are kept for the system
+constexpr uint64_t kGrowth = 64;     // records
+
+RecordHeader& ChangeHeader(RecordBytes& record) {
+  return *reinterpret_cast<RecordHeader*>(record.data());
+}
+
+// A record without attributes. The old one's sequence number lives on.
+RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) {
+  RecordBytes record(size);
+  RecordHeader& header = ChangeHeader(record);
+  const uint32_t count = size / 512 + 1;
+  memcpy(header.magic, "FILE", sizeof(header.magic));
+  header.update_sequence_offset = sizeof(header);
+  header.update_sequence_count = uint16_t(count);
+  header.sequence_number = sequence_number ? sequence_number : 1;
+  header.first_attribute = uint16_t((sizeof(header) + 2 * count + 7) / 8 * 8);
+  header.flags = flags;
+  header.used = header.first_attribute + 8;
+  header.allocated = size;
+  const little_uint32_t end(kAttributesEnd);
+  memcpy(&record[header.first_attribute], &end, sizeof(end));
+  return record;
+}
+
+}  // namespace
+
+Mft::Mft(NTFSDriver& driver, AttributeRef data, uint32_t record_size)
+    : driver_(driver), data_(std::move(data)), record_size_(record_size) {}
+
+RecordBytes Mft::Read(uint64_t number) {
+  RecordBytes record(record_size_);
+  Require(number < data_->Size() / record_size_, kHere.At());
+  data_->Read(number * record_size_, record_size_, record.data());
+  UnpatchRecord(record, sizeof(RecordHeader));
+  return record;
+}
+
+void Mft::OpenForChanges() {
+  if (bitmap_) return;
+  mirror_ = driver_.OpenSystemRecord(kMirrorRecord)->NeedAttribute(kData);
+  const AttributeRef bits = driver_.OpenSystemRecord(kMftRecord)->NeedAttribute(kBitmap);
+  bitmap_.emplace(bits, std::min(data_->Size() / record_size_, 8 * bits->Size()), kFirstFree);
+}
+
+void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs,
+                Bytes value) {
+  OpenForChanges();
+  JointWrite write;
+  for (const auto& [number, record] : records) {
+    write.Add(*data_, number * record_size_, record);
+    if (number < mirror_->Size() / record_size_) {
+      write.Add(*mirror_, number * record_size_, record);
+    }
+  }
+  for (const Run& run : runs) {
+    for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
+      const Bytes piece = value.first(std::min<size_t>(value.size(), driver_.ClusterSize()));
+      write.Add(driver_.GetCluster(run.lcn + i), 0, piece);
+      value = value.subspan(piece.size());
+    }
+  }
+
+  for (auto& [number, record] : records) PatchRecord(record);
+  write.Write();
+  for (auto& [number, record] : records) UnpatchRecord(record, sizeof(RecordHeader));
+}
+
+std::optional<uint64_t> Mft::TakeNumber() {
+  while (true) {
+    const std::vector<Bitmap::Extent> found = bitmap_->Allocate(1);
+    if (found.empty()) return std::nullopt;
+    const uint64_t number = found[0].first;
+    // One that's in use although its bit says otherwise stays as it is.
+    RecordBytes record(record_size_);
+    data_->Read(number * record_size_, record_size_, record.data());
+    if (!(HeaderOf(record).flags & kRecordInUse)) return number;
+  }
+}
+
+uint64_t Mft::NeedNumber() {
+  std::optional<uint64_t> number = TakeNumber();
+  if (!number) {
+    Grow();
+    number = TakeNumber();
+  }
+  if (!number) throw Common::Error(kHere.At(), Common::kDiskFull);
+  return *number;
+}
+
+void Mft::Grow() {
+  const uint64_t present = data_->Size() / record_size_;
+  const AttributeRef bits = driver_.OpenSystemRecord(kMftRecord)->NeedAttribute(kBitmap);
+  const auto grow_by = [&](uint64_t count) {
+    constexpr uint64_t kBitmapStep = 8;
+    while (8 * bits->Size() < present + count) {
+      bits->Write(bits->Size(), std::vector<uint8_t>(kBitmapStep));
+    }
+    std::vector<uint8_t> added;
+    for (uint64_t i = 0; i < count; ++i) {
+      RecordBytes record = MakeRecord(record_size_, 1, 0);
+      PatchRecord(record);
+      added.insert(added.end(), record.begin(), record.end());
+    }
+    data_->Write(present * record_size_, added);
+    bitmap_->SetCount(present + count);
+  };
+  const uint64_t least = std::max<uint64_t>(1, driver_.ClusterSize() / record_size_);
+  try {
+    grow_by(std::max(least, kGrowth));
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kDiskFull.code) throw;
+    grow_by(least);
+  }
+}
+
+RecordBytes Mft::Format(uint64_t number) {
+  RecordBytes old(record_size_);
+  data_->Read(number * record_size_, record_size_, old.data());
+  return MakeRecord(record_size_, HeaderOf(old).sequence_number, kRecordInUse);
+}
+
+std::pair<uint64_t, RecordBytes> Mft::Take(bool own, bool first_own) {
+  OpenForChanges();
+  if (first_own && own) return {kMftExtensionRecord, Format(kMftExtensionRecord)};
+  if (own) {
+    if (!spare_) throw Common::Error(kHere.At(), Common::kDiskFull);
+    const uint64_t number = *spare_;
+    spare_.reset();
+    return {number, Format(number)};
+  }
+  if (!spare_) spare_ = NeedNumber();
+  const uint64_t number = NeedNumber();
+  return {number, Format(number)};
+}
+
+void Mft::GiveBack(uint64_t number) {
+  bitmap_->Free(number, 1);
+}
+
+void Mft::GiveBackSpare() {
+  if (spare_) GiveBack(*spare_);
+  spare_.reset();
+}
+
+void Mft::Free(uint64_t number) {
+  if (number < kFirstUserRecord) return;
+  OpenForChanges();
+  std::map<uint64_t, RecordBytes> record{{number, Read(number)}};
+  RecordHeader& header = ChangeHeader(record[number]);
+  header.flags = header.flags & ~kRecordInUse;
+  header.sequence_number = header.sequence_number + 1;
+  Write(record);
+  bitmap_->Free(number, 1);
+}
+
+}  // namespace ntfs

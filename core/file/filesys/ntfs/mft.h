@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <span>
+
+#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/record.h"
+
+namespace ntfs {
+
+// The master file table: the records of all files, those that continue others among them.
+class Mft {
+ public:
+  Mft(NTFSDriver& driver, AttributeRef data, uint32_t record_size);
+
+  RecordBytes Read(uint64_t number);
+
+  // --- Changes
+
+  // Writes records, and a value beside them into its clusters. All of them or, when it raises,
+  // none. The records get the update sequence numbers that they're stored with.
+  void Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs = {},
+             Bytes value = {});
+  // A free record, in use from now on, without attributes. Nothing is written yet. Those that
+  // continue the table's own record must be readable without them: `first_own` is the first one.
+  std::pair<uint64_t, RecordBytes> Take(bool own = false, bool first_own = false);
+  void GiveBack(uint64_t number);  // when nothing came of it
+  void GiveBackSpare();            // at the end
+  void Free(uint64_t number);
+
+ private:
+  void OpenForChanges();
+  std::optional<uint64_t> TakeNumber();
+  uint64_t NeedNumber();
+  void Grow();
+  RecordBytes Format(uint64_t number);
+
+  NTFSDriver& driver_;
+  const AttributeRef data_;
+  const uint32_t record_size_;
+  AttributeRef mirror_;            // a copy of the first records
+  std::optional<Bitmap> bitmap_;   // of the records in use
+  std::optional<uint64_t> spare_;  // kept free, for when the table's own record is full
+};
+
+}  // namespace ntfs

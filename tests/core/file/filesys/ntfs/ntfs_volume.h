@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "core/common/file_errors.h"
+#include "core/file/filesys/mount/factories.h"
+#include "tests/simulated/command.h"
+#include "tests/simulated/disk.h"
+
+// Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
+// contents of the folder tree, `check` judges it, and `extract` copies its contents to that folder.
+// None needs a mount.
+inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
+  return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
+      fail() { cat log >&2; exit 1; }
+      make() { truncate -s $1 v.img; shift; mkntfs -F -q "$@" v.img 2>log >&2 || fail; }
+      fill() {
+        wimlib-imagex capture tree t.wim --compress=none --norpfix >log 2>&1 || fail
+        wimlib-imagex apply t.wim 1 v.img >log 2>&1 || fail
+      }
+      check() {
+        ntfsresize -i -f v.img >log 2>&1 || grep -q 'Volume is full' log || fail
+        ntfssecaudit -ar v.img >log 2>&1; grep -q "No errors were found" log || fail
+      }
+      extract() {
+        wimlib-imagex capture v.img t.wim --compress=none --norpfix >log 2>&1 || fail
+        rm -rf tree; mkdir tree; wimlib-imagex apply t.wim 1 tree >log 2>&1 || fail
+      }
+      )" + script,
+                               input);
+}
+
+inline const FileSystemFactory& ntfs_factory = FileSystemFactoryTable[5];
+
+// A volume in memory that the real tools made.
+struct NtfsVolume {
+  explicit NtfsVolume(const std::string& commands, uint32_t block_size = 512)
+      : disk(RunNtfsTools(commands + "\ncat v.img"), block_size) {}
+
+  std::unique_ptr<rio_dir> Mount() {
+    return ntfs_factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+  }
+
+  Simulated::MemoryDisk disk;
+};
