@@ -16,6 +16,7 @@ from processes import CORES, ROOT, build, run
 
 MACHINE_TESTS = ROOT / "tests/machine"
 UNIT_TEST_PRESETS = ["host", "host32"]
+MACHINE_TEST_PRESETS = {"efi", "host"}  # the loader's image, and the volume program
 FOREIGN_PRESET = "host32"  # machines exist whose kernel runs no 32-bit programs
 SECONDS = 900  # for one process; machines have shorter limits of their own
 
@@ -46,17 +47,20 @@ class Run:
         print(f"Building {', '.join(presets)}, and testing...", flush=True)
         try:
             async with asyncio.TaskGroup() as tests:
+                built = set()
                 for preset in presets:
                     if not await build(preset):
                         self._add(Result(f"building {preset}", "failed"))
-                    elif preset == FOREIGN_PRESET and not await self._runs_programs_of(preset):
+                        continue
+                    built.add(preset)
+                    if built == MACHINE_TEST_PRESETS:
+                        for name in self._machine_tests():
+                            tests.create_task(self._machine_test(name))
+                    if preset == FOREIGN_PRESET and not await self._runs_programs_of(preset):
                         self._add(Result(f"the unit tests of {preset}", "skipped",
                                          "This machine's kernel runs no 32-bit programs."))
                     elif preset in UNIT_TEST_PRESETS:
                         tests.create_task(self._unit_tests(preset))
-                    elif preset == "efi":
-                        for name in self._machine_tests():
-                            tests.create_task(self._machine_test(name))
         except* Exception:
             self._add(Result("running the tests", "failed", traceback.format_exc()))
         return self._summary()

@@ -69,4 +69,9 @@ class RandomChanges {
   std::map<std::string, Entry> tree_;  // by path without "/" before it
 };
 
+// Each kind of change once, then a flush, on a volume that has the files "old" and "new" and the
+// directory "dir". Goes on after a failure, and returns the first one's code: for disks that refuse
+// writes.
+uint32_t ChangeAll(rio_dir& root);
+
 }  // namespace Simulated

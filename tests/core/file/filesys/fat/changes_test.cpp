@@ -9,6 +9,7 @@
 
 namespace {
 
+using Simulated::ChangeAll;
 using Simulated::RandomChanges;
 
 struct Format {
@@ -46,24 +47,6 @@ constexpr char kTree[] = R"(
     seq 9000 >old; seq 8000 >kept; seq 3000 >new
     mmd -i f.img ::/dir
     mcopy -i f.img old kept new ::/)";
-
-uint32_t ChangeAll(rio_dir& root) {
-  const std::string data(20'000, 'x');
-  const std::unique_ptr<rio_file> file(root.Create(u"dir/a long name", false));
-  uint32_t code = root.TakeError().Code();
-  if (file) {
-    file->Write(data.data(), uint32_t(data.size()));
-    file->Flush();
-    if (!code) code = file->TakeError().Code();
-  }
-  root.Rename(u"new", u"old");
-  if (!code) code = root.TakeError().Code();
-  root.CreateDir(u"dir/sub");
-  if (!code) code = root.TakeError().Code();
-  ioctl_request flush{RequestCode("DMNT")};
-  root.IOCTL(&flush);
-  return code ? code : root.TakeError().Code();
-}
 
 TEST(FatChanges, TellOfEachRefusedWrite) {
   const FatVolume sound("2M", "-F 12", kTree);

@@ -9,6 +9,7 @@
 
 namespace {
 
+using Simulated::ChangeAll;
 using Simulated::RandomChanges;
 
 struct Format {
@@ -52,24 +53,6 @@ INSTANTIATE_TEST_SUITE_P(, ChangedNtfsVolumes, testing::ValuesIn(kFormats),
 constexpr char kTree[] = R"(
     mkdir tree tree/dir; seq 9000 >tree/old; seq 8000 >tree/kept; seq 3000 >tree/new
     fill)";
-
-uint32_t ChangeAll(rio_dir& root) {
-  const std::string data(20'000, 'x');
-  const std::unique_ptr<rio_file> file(root.Create(u"dir/a long name", false));
-  uint32_t code = root.TakeError().Code();
-  if (file) {
-    file->Write(data.data(), uint32_t(data.size()));
-    file->Flush();
-    if (!code) code = file->TakeError().Code();
-  }
-  root.Rename(u"new", u"old");
-  if (!code) code = root.TakeError().Code();
-  root.CreateDir(u"dir/sub");
-  if (!code) code = root.TakeError().Code();
-  ioctl_request flush{RequestCode("DMNT")};
-  root.IOCTL(&flush);
-  return code ? code : root.TakeError().Code();
-}
 
 TEST(NtfsChanges, TellOfEachRefusedWrite) {
   const NtfsVolume sound(std::string("make 4M -c 4096") + kTree);
