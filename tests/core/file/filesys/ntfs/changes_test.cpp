@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/file/filesys/framework/windows.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/random_changes.h"
 
@@ -84,6 +85,80 @@ TEST(NtfsChanges, TellOfEachRefusedWrite) {
               "")
         << refused;
   }
+}
+
+// A file with all that other lists of the volume tell of it, and what the driver makes of such.
+TEST(NtfsChanges, KeepWhatTheVolumeListsOfAFile) {
+  NtfsVolume volume("make 6M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateDir(u"dir");
+    for (const char16_t* name : {u"a long file name", u"gone"}) {
+      const std::unique_ptr<rio_file> file(root->Create(name, false));
+      file->Write("text", 4);
+    }
+    root->CreateHardLink(u"dir/link", u"a long file name");
+    root->CreateSymLink(u"junction", u"C:\\dir");
+    root->CreateSymLink(u"gone junction", u"C:\\dir");
+    root->RemoveDir(u"gone junction");
+    root->Remove(u"gone");
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+    SetShortNameRequest request{{RequestCode("SSFN")}, u"a long file name", u"ALONGF~1"};
+    root->IOCTL(&request);
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+    root->Rename(u"dir/link", u"renamed");
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+  }
+  EXPECT_EQ(RunNtfsTools(R"(cat >v.img; check
+      ntfsinfo -f -v -F '$Extend/$Reparse' v.img | grep -c 'Key reparse tag'
+      ntfsinfo -f -F 'a long file name' v.img | sed -nE 's/.*(Filename|Namespace):\s*//p' | sort
+      extract; cat tree/renamed; ls tree)",
+                         volume.disk.bytes),
+            "1\n'ALONGF~1'\n'a long file name'\n'renamed'\nDOS\nPOSIX\nWin32\n"
+            "texta long file name\ndir\njunction\nrenamed\n");
+}
+
+TEST(NtfsChanges, RefuseWhatCantBe) {
+  NtfsVolume volume("make 4M -c 4096; mkdir -p tree/dir/full; echo 1 >tree/file; fill");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const auto code = [&] { return root->TakeError().Code(); };
+  root->CreateDir(u"FILE");
+  EXPECT_EQ(code(), Common::kAlreadyExists.code);
+  EXPECT_FALSE(std::unique_ptr<rio_file>(root->Create(u"Dir", false)));
+  EXPECT_EQ(code(), Common::kAlreadyExists.code);
+  root->Remove(u"dir");
+  EXPECT_EQ(code(), Common::kDeleteFailed.code);
+  root->RemoveDir(u"dir");
+  EXPECT_EQ(code(), Common::kDeleteFailed.code) << "not empty";
+  root->CreateHardLink(u"link", u"dir");
+  EXPECT_EQ(code(), Common::kCreateFailed.code);
+  for (const char16_t* name : {u"$MFT", u"$Extend", u"$Bitmap"}) {
+    root->Remove(name);
+    EXPECT_NE(code(), 0u);
+    root->Rename(name, u"mine");
+    EXPECT_NE(code(), 0u);
+  }
+}
+
+// It reads on to its end, and is gone when it's closed.
+TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
+  NtfsVolume volume("make 6M -c 4096");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const auto free_space = [&] {
+    uint64_t total, free, available;
+    root->GetDriveSize(&total, &free, &available);
+    return free;
+  };
+  const std::string data(1'000'000, 'x');
+  std::unique_ptr<rio_file>(root->Create(u"other", false));
+  const uint64_t before = free_space();
+  std::unique_ptr<rio_file> file(root->Create(u"file", false));
+  file->Write(data.data(), uint32_t(data.size()));
+  EXPECT_LT(free_space(), before);
+  file.reset();
+  root->Remove(u"file");
+  EXPECT_EQ(root->TakeError().Code(), 0u);
+  EXPECT_EQ(free_space(), before);
 }
 
 }  // namespace
