@@ -170,4 +170,20 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// It stays one under both names.
+TEST(HFSPlusChanges, LinkSymbolicLinks) {
+  HFSPlusVolume volume("2");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->CreateSymLink(u"old", u"some/where");
+  root->CreateHardLink(u"new", u"old");
+  ASSERT_EQ(Code(*root), 0u);
+  for (const char16_t* name : {u"old", u"new"}) {
+    const std::unique_ptr<i_dir::iterator> entry(root->GetIterator(name));
+    EXPECT_EQ(entry->FileType(), uint32_t(kSymbolicLink));
+    EXPECT_EQ(std::u16string(entry->SymbolicLinkTarget()), u"some/where");
+    EXPECT_EQ(root->Create(name, false), nullptr) << "its target's text would be lost";
+    EXPECT_EQ(Code(*root), Common::kOpenFailed.code);
+  }
+}
+
 }  // namespace
