@@ -170,6 +170,20 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// The file that gets a link needs new ones for both names, and must keep its own until they're there.
+TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
+  HFSPlusVolume volume("2");
+  delete volume.Mount()->Create(u"file", false);
+  const std::string listing = volume.Listing();
+  for (const uint32_t next : {0xFFFFFFFDu, 0xFFFFFFFEu, 0xFFFFFFFFu}) {
+    volume.Header().next_catalog_id = next;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateHardLink(u"link", u"file");
+    EXPECT_EQ(Code(*root), Common::kDiskFull.code);
+  }
+  EXPECT_EQ(volume.Listing(), listing);
+}
+
 // It stays one under both names.
 TEST(HFSPlusChanges, LinkSymbolicLinks) {
   HFSPlusVolume volume("2");
