@@ -51,8 +51,8 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
-// A new journal gets its header now. What is known of it changes only with the disk: after a refused
-// write all of this must run again.
+// A new journal gets its header now. What is known of it changes only with the disk: after a
+// refused write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
   const bool is_new = info_.flags & kJournalNeedsInitialisation;
   JournalHeader header = header_;

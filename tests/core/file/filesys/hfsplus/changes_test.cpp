@@ -170,7 +170,8 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
-// The file that gets a link needs new ones for both names, and must keep its own until they're there.
+// The file that gets a link needs new ones for both names, and must keep its own until they're
+// there.
 TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
   HFSPlusVolume volume("2");
   delete volume.Mount()->Create(u"file", false);
