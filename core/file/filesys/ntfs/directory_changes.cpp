@@ -14,8 +14,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory_changes"};
 
-constexpr uint32_t kVersion3 = 0x300;
-
 FileName& HeaderOf(NameValue& name) {
   return *reinterpret_cast<FileName*>(name.data());
 }

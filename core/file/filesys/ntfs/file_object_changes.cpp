@@ -12,8 +12,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_object_changes"};
 
-constexpr uint32_t kVersion3 = 0x300;
-
 // Of a file's standard information or one of its names, which tell the same.
 template <class T>
 void Apply(const FileInfoChange& change, T& to) {

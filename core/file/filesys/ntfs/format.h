@@ -183,6 +183,8 @@ struct FileName {
 };
 static_assert(sizeof(FileName) == 66);
 
+inline constexpr uint32_t kVersion3 = 0x300;  // of the volume: major and minor number
+
 struct VolumeInformation {
   uint8_t unused[8];
   uint8_t major_version;

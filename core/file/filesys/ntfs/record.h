@@ -39,6 +39,8 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   AttributeRef GetAttribute(uint32_t type, const std::u16string& name = {});
   // The same, but raises "The file is corrupted.".
   AttributeRef NeedAttribute(uint32_t type, const std::u16string& name = {});
+  // Of all attributes of this type, in the order in which they're stored.
+  std::vector<std::u16string> GetAttributeNames(uint32_t type) const;
   // The value of each name: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
 
