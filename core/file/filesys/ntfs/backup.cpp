@@ -20,15 +20,11 @@ std::vector<uint8_t> ToBytes(const T& structure) {
   return {start, start + sizeof(structure)};
 }
 
-bool IsDirectory(const BaseFileRecord& record) {
-  return record.Header().flags & kDirectoryRecord;
-}
-
 uint32_t SavedAttributes(const BaseFileRecord& record, uint32_t attributes, uint32_t options) {
   constexpr uint32_t kEncryptedFile = 0x4000;
   constexpr uint32_t kSystemFile = 0x4;
   constexpr uint32_t kSavedDirectory = 0x10;
-  if (IsDirectory(record)) attributes = (attributes & ~kDirectoryAttribute) | kSavedDirectory;
+  if (record.IsDirectory()) attributes = (attributes & ~kDirectoryAttribute) | kSavedDirectory;
   if (options & kDecrypted) attributes &= ~kEncryptedFile;
   // Of a root they only say that it's one.
   if (record.Number() == kRootRecord) attributes &= ~(kHiddenFile | kSystemFile);
@@ -83,7 +79,7 @@ void BackupObject::AddObjectId(BaseFileRecord& record) {
 void BackupObject::AddDataStreams(BaseFileRecord& record, uint32_t options) {
   const AttributeRef reparse_point = record.GetAttribute(kReparsePoint);
   const AttributeRef compressed =
-      reparse_point && !IsDirectory(record) ? record.GetAttribute(kData, kWofStream) : nullptr;
+      reparse_point && !record.IsDirectory() ? record.GetAttribute(kData, kWofStream) : nullptr;
   if (reparse_point && !compressed) {
     Add<BackupRecord>(kWinStreamsPiece,
                       MakeWinStream(kReparseData, 0, reparse_point->ReadAll(kMaxReparseSize)));
@@ -100,7 +96,7 @@ void BackupObject::AddDataStreams(BaseFileRecord& record, uint32_t options) {
   }
   if (HasKeys(record) && !(options & kDecrypted)) return;
   for (const std::u16string& name : record.GetAttributeNames(kData)) {
-    if (name.empty() && (options & kWithoutData || IsDirectory(record))) continue;
+    if (name.empty() && (options & kWithoutData || record.IsDirectory())) continue;
     if (compressed && (name.empty() || name == kWofStream)) continue;
     const AttributeRef data = record.NeedAttribute(kData, name);
     Add<BackupDataStream>(name, data->Size(), data->GetAllocationMap(0, data->Size()), block_size,
@@ -113,7 +109,7 @@ void BackupObject::AddDataStreams(BaseFileRecord& record, uint32_t options) {
 void BackupObject::AddEFSStreams(BaseFileRecord& record) {
   if (!HasKeys(record)) return;
   Add<BackupRecord>(kEFSStreamsPiece, MakeEFSFile(ReadKeys(record)));
-  if (IsDirectory(record)) return;
+  if (record.IsDirectory()) return;
   for (const std::u16string& name : record.GetAttributeNames(kData)) {
     Add<BackupEFSDataStream>(record, name);
   }

@@ -3,6 +3,7 @@
 #include "core/file/filesys/ntfs/backup.h"
 #include "core/file/filesys/ntfs/file.h"
 #include "core/file/filesys/ntfs/iterator.h"
+#include "core/file/filesys/ntfs/restore.h"
 
 namespace ntfs {
 namespace {
@@ -117,6 +118,10 @@ std::unique_ptr<FileSystemDriver::BackupObject> NTFSDirectory::Backup(
   if (!entry) return std::make_unique<BackupObject>(*this, options);
   if (entry->FileType() != kSymbolicLink) throw Common::Error(kHere.At(), Common::kNotSupported);
   return Open(entry)->Backup(options);
+}
+
+std::unique_ptr<file_restore_object> NTFSDirectory::Restore(uint32_t options) {
+  return std::make_unique<RestoreObject>(*this, options);
 }
 
 }  // namespace ntfs

@@ -37,6 +37,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
   void NormalizeName(std::u16string& name) override;
   bool CanBackup() override { return true; }
+  bool CanRestore() override { return true; }
   void IOCTL(ioctl_request* request) override;
   void PrepareToWrite() override;
 

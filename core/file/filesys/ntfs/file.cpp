@@ -5,6 +5,7 @@
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/backup.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/restore.h"
 #include "core/file/filesys/ntfs/times.h"
 
 namespace ntfs {
@@ -87,6 +88,10 @@ void NTFSFile::Flush() {
 
 std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::Backup(uint32_t options) {
   return std::make_unique<BackupObject>(*this, options);
+}
+
+std::unique_ptr<file_restore_object> NTFSFile::Restore(uint32_t options) {
+  return std::make_unique<RestoreObject>(*this, options);
 }
 
 std::unique_ptr<uint8_t[]> NTFSFile::GetAllocationMap(uint64_t offset, uint64_t length) {

@@ -3,6 +3,8 @@
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/directory.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/reparse_format.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/security_format.h"
 #include "core/file/filesys/ntfs/times.h"
@@ -155,6 +157,34 @@ void NTFSFileObject::SetSecurityDescriptor(Bytes descriptor) {
   information.security_id = driver.GetSecureStorage().WriteSecurityDescriptor(descriptor);
   record_->NeedAttribute(kStandardInformation)
       ->Write(0, {reinterpret_cast<const uint8_t*>(&information), sizeof(information)});
+}
+
+void NTFSFileObject::SetReparsePoint(Bytes data) {
+  ExtendIndex* const points = record_->Driver().ReparsePoints();
+  if (!points) return;
+  const uint32_t tag = At<ReparseHeader>(data, 0, kHere.At()).tag;
+  const std::vector<uint8_t> key = MakeReparseKey(tag, GetFileReference());
+  const AttributeRef old = record_->GetAttribute(kReparsePoint);
+  std::vector<uint8_t> old_key;
+  if (old) {
+    ReparseHeader header{};
+    old->Read(0, sizeof(header), &header);
+    old_key = MakeReparseKey(header.tag, GetFileReference());
+  }
+  points->Insert(key);
+  try {
+    if (old) {
+      old->Write(0, data);
+      old->SetSize(data.size());
+    } else {
+      record_->CreateAttribute(kReparsePoint, {}, data);
+    }
+  } catch (...) {
+    if (key != old_key) points->Remove(key);
+    throw;
+  }
+  if (old && key != old_key) points->Remove(old_key);
+  SetInfo({.attributes = DOSAttributes() | kReparseAttribute, .reparse_tag = tag});
 }
 
 void NTFSFileObject::InheritSecurity(const NTFSFileObject& parent, bool is_directory) {
