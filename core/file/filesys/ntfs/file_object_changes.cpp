@@ -20,7 +20,9 @@ void Apply(const FileInfoChange& change, T& to) {
   if (change.creation) to.creation = *change.creation;
   if (change.modification) to.modification = to.change = *change.modification;
   if (change.access) to.access = *change.access;
-  if (change.attributes) to.attributes = *change.attributes;
+  if (change.attributes) {
+    to.attributes = (*change.attributes & ~kIndexAttributes) | (to.attributes & kIndexAttributes);
+  }
 }
 
 // Builds a new object's descriptor from the parts of its directory's.

@@ -158,6 +158,8 @@ enum FileAttributes : uint32_t {
   kSettableAttributes = 0x3127,  // by users
   kReparseAttribute = 0x400,
   kDirectoryAttribute = 0x10000000,
+  // Names tell these, and a file's standard information needn't.
+  kIndexAttributes = 0x30000000,
 };
 
 enum NameSpace : uint8_t {
