@@ -6,11 +6,11 @@
 
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/backup_format.h"
+#include "core/file/filesys/ntfs/descriptor.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/names.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
-#include "core/file/filesys/ntfs/security_format.h"
 #include "core/file/filesys/ntfs/times.h"
 
 namespace ntfs {
@@ -118,9 +118,7 @@ void RestoreWinStreams::Begin() {
       data_.emplace(file_, name);
       break;
     case kSecurityData:
-      Require(header.size <= kMaxDescriptorSize &&
-                  (header.size == 0 || header.size >= sizeof(DescriptorHeader)),
-              kHere.At());
+      Require(header.size <= kMaxDescriptorSize, kHere.At());
       break;
     case kReparseData:
       Require(header.size >= sizeof(ReparseHeader) && header.size <= kMaxReparseSize, kHere.At());
@@ -148,7 +146,10 @@ void RestoreWinStreams::Take(Bytes bytes) {
 }
 
 void RestoreWinStreams::Finish() {
-  if (id_ == kSecurityData) file_.SetSecurityDescriptor(value_);
+  if (id_ == kSecurityData) {
+    Require(value_.empty() || IsSecurityDescriptor(value_), kHere.At());
+    file_.SetSecurityDescriptor(value_);
+  }
   if (id_ == kReparseData) file_.SetReparsePoint(value_);
   start_.clear();
   value_.clear();
