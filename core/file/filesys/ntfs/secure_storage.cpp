@@ -26,7 +26,7 @@ struct StoredDescriptor {
   little_uint64_t offset;  // its own
   little_uint32_t length;  // with this
 };
-static_assert(sizeof(StoredDescriptor) == 20);
+static_assert(sizeof(StoredDescriptor) == kBlock - kMaxDescriptorSize);
 
 uint32_t SecurityDescriptorHash(Bytes descriptor) {
   uint32_t hash = 0;
@@ -63,7 +63,7 @@ std::vector<uint8_t> SecureStorage::ReadSecurityDescriptor(uint32_t id) {
   const auto position = by_id_.FindNode({reinterpret_cast<const uint8_t*>(&key), sizeof(key)});
   if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
   const auto stored = At<StoredDescriptor>(by_id_.Data(position), 0, kHere.At());
-  Require(stored.length >= sizeof(stored) && stored.length <= kMaxDescriptorSize, kHere.At());
+  Require(stored.length >= sizeof(stored) && stored.length <= kBlock, kHere.At());
   std::vector<uint8_t> descriptor(stored.length - sizeof(stored));
   Require(data_->Read(stored.offset + sizeof(stored), uint32_t(descriptor.size()),
                       descriptor.data()) == descriptor.size(),
@@ -74,7 +74,7 @@ std::vector<uint8_t> SecureStorage::ReadSecurityDescriptor(uint32_t id) {
 uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
   if (descriptor.empty()) return 0;
   StoredDescriptor stored{};
-  if (descriptor.size() > kBlock - sizeof(stored)) {
+  if (descriptor.size() > kMaxDescriptorSize) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
   stored.hash = SecurityDescriptorHash(descriptor);
