@@ -128,14 +128,18 @@ void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord
   CountEntry(place.parent_id, record, -1);
 }
 
-void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
-  const CatalogFileRecord parent = FindByFileID(place.parent_id);
-  Reserve(kPair);
-  record.text_encoding = parent.text_encoding;
+// What a new record lacks until it's known where it goes.
+void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) {
+  record.text_encoding = FindByFileID(parent_id).text_encoding;
   if (IsFolder(record) && driver_.Header()->signature == kCaseSensitiveSignature) {
     record.flags |= kHasFolderCount;
   }
   record.id = DefineNextFreeID();
+}
+
+void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
+  Reserve(kPair);
+  CompleteRecord(record, place.parent_id);
   driver_.Change([&] { AddEntry(place, record); });
 }
 
@@ -211,14 +215,16 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   while (FindByName(folder, MakeINodeName(number))) ++number;
   CatalogFileRecord first = MakeHardLinkRecord(number);
   CatalogFileRecord second = first;
+  CompleteRecord(first, target.parent_id);
+  CompleteRecord(second, link.parent_id);
   CatalogFileRecord file = record;
   file.permissions.special = 2;
   file.attribute_mod_date = CurrentHFSTime();
   driver_.Change([&] {
     DeleteEntry(target, record);
     AddEntry({folder, MakeINodeName(number)}, file);
-    Create(target, first);
-    Create(link, second);
+    AddEntry(target, first);
+    AddEntry(link, second);
   });
 }
 

@@ -48,7 +48,8 @@ bool HFSPlusDirectoryObject::IsOpen(const CatalogFileRecord& record) {
 
 FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
   const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
-  if (const auto existing = FindEntry(name)) {
+  if (auto existing = FindEntry(name)) {
+    if (IsHardLinkFile(*existing)) existing = driver_.Catalog().FindIndirectNodeFileFor(*existing);
     // Whoever creates a file writes to it next, which would ruin a link or a device.
     if (IsFolder(*existing) || IsSymbolicLink(*existing) || IsDeviceNode(*existing)) {
       throw Common::Error(kHere.At(), Common::kOpenFailed);

@@ -83,9 +83,16 @@ uint64_t HFSPlusIteratorObject::StartSector() {
   return uint64_t(Target().data_fork.extents[0].start_block) * driver_.DiskBlocksPerBlock();
 }
 
-// A folder's mode may never have been set.
+// A folder's mode may never have been set. A hard link can lead to a symbolic link; one that leads
+// nowhere stops nobody from listing the others.
 uint32_t HFSPlusIteratorObject::FileType() {
-  return IsFolder(record_) ? kDirectory : PosixFileType(record_.permissions.file_mode);
+  if (IsFolder(record_)) return kDirectory;
+  try {
+    return PosixFileType(Target().permissions.file_mode);
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kFileNotFound.code) throw;
+    return kPlainFile;
+  }
 }
 
 int64_t HFSPlusIteratorObject::ModificationTime() {
@@ -129,8 +136,8 @@ uint32_t HFSPlusIteratorObject::DeviceNumbers() {
 }
 
 const char16_t* HFSPlusIteratorObject::SymbolicLinkTarget() {
-  if (!IsSymbolicLink(record_)) throw Common::Error(kHere.At(), Common::kNotSupported);
-  const auto file = driver_.OpenFileObject(record_);
+  if (!IsSymbolicLink(Target())) throw Common::Error(kHere.At(), Common::kNotSupported);
+  const auto file = driver_.OpenFileObject(Target());
   const uint64_t size = file->Size();
   Require(size != 0 && size <= kLongestTarget, kHere.At());
   std::string text(size, '\0');

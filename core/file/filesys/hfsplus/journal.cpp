@@ -51,26 +51,32 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
-// A new journal gets its header now.
+// A new journal gets its header now. What is known of it changes only with the disk: after a refused
+// write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
   const bool is_new = info_.flags & kJournalNeedsInitialisation;
+  JournalHeader header = header_;
   if (is_new) {
-    header_ = {};
-    header_.magic = kJournalMagic;
-    header_.endian = kJournalEndian;
-    header_.size = info_.size;
-    header_.block_list_size = kLargestBlockList;
-    header_.header_size = driver_.BlockSize();
-    header_.start = header_.end = header_.header_size;
-  } else if (header_.start == header_.end) {
+    header = {};
+    header.magic = kJournalMagic;
+    header.endian = kJournalEndian;
+    header.size = info_.size;
+    header.block_list_size = kLargestBlockList;
+    header.header_size = driver_.BlockSize();
+    header.end = header.header_size;
+  } else if (header.start == header.end) {
     return;
   }
-  header_.start = header_.end;
-  header_.checksum = CalculateJournalChecksum(header_);
-  driver_.WriteVolume(&header_, info_.offset, sizeof(header_));
-  if (!is_new) return;
-  info_.flags &= ~kJournalNeedsInitialisation;
-  driver_.WriteVolume(&info_, info_place_, sizeof(info_));
+  header.start = header.end;
+  header.checksum = CalculateJournalChecksum(header);
+  driver_.WriteVolume(&header, info_.offset, sizeof(header));
+  if (is_new) {
+    JournalInfoBlock info = info_;
+    info.flags &= ~kJournalNeedsInitialisation;
+    driver_.WriteVolume(&info, info_place_, sizeof(info));
+    info_ = info;
+  }
+  header_ = header;
 }
 
 void HFSPlusJournal::ReadInfo(const VolumeHeader& header) {

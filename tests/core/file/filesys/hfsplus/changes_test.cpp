@@ -170,4 +170,34 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// The file that gets a link needs new ones for both names, and must keep its own until they're there.
+TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
+  HFSPlusVolume volume("2");
+  delete volume.Mount()->Create(u"file", false);
+  const std::string listing = volume.Listing();
+  for (const uint32_t next : {0xFFFFFFFDu, 0xFFFFFFFEu, 0xFFFFFFFFu}) {
+    volume.Header().next_catalog_id = next;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateHardLink(u"link", u"file");
+    EXPECT_EQ(Code(*root), Common::kDiskFull.code);
+  }
+  EXPECT_EQ(volume.Listing(), listing);
+}
+
+// It stays one under both names.
+TEST(HFSPlusChanges, LinkSymbolicLinks) {
+  HFSPlusVolume volume("2");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->CreateSymLink(u"old", u"some/where");
+  root->CreateHardLink(u"new", u"old");
+  ASSERT_EQ(Code(*root), 0u);
+  for (const char16_t* name : {u"old", u"new"}) {
+    const std::unique_ptr<i_dir::iterator> entry(root->GetIterator(name));
+    EXPECT_EQ(entry->FileType(), uint32_t(kSymbolicLink));
+    EXPECT_EQ(std::u16string(entry->SymbolicLinkTarget()), u"some/where");
+    EXPECT_EQ(root->Create(name, false), nullptr) << "its target's text would be lost";
+    EXPECT_EQ(Code(*root), Common::kOpenFailed.code);
+  }
+}
+
 }  // namespace
