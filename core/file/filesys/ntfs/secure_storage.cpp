@@ -5,6 +5,7 @@
 #include <boost/endian/conversion.hpp>
 #include <cstring>
 
+#include "core/file/filesys/framework/errors.h"
 #include "core/file/filesys/ntfs/checks.h"
 
 namespace ntfs {
@@ -100,21 +101,33 @@ uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
     offset = unused_end + kBlock;
   }
   stored.offset = offset;
-  std::vector<uint8_t> bytes(unused_end - end);
-  for (const uint64_t copy : {end, end + kBlock}) data_->Write(copy, bytes);
-  bytes.resize(stored.length);
-  memcpy(bytes.data(), &stored, sizeof(stored));
-  std::ranges::copy(descriptor, bytes.begin() + sizeof(stored));
-  for (const uint64_t copy : {offset, offset + kBlock}) data_->Write(copy, bytes);
-
-  const little_uint32_t id_key[] = {stored.id};
-  const little_uint32_t hash_key[] = {stored.hash, stored.id};
-  by_id_.Insert(MakeEntry(id_key, stored));
+  const uint64_t old_size = data_->Size();
   try {
-    by_hash_.Insert(MakeEntry(hash_key, stored));
-  } catch (...) {
-    by_id_.Delete(by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)}));
-    throw;
+    std::vector<uint8_t> bytes(unused_end - end);
+    for (const uint64_t copy : {end, end + kBlock}) data_->Write(copy, bytes);
+    bytes.resize(stored.length);
+    memcpy(bytes.data(), &stored, sizeof(stored));
+    std::ranges::copy(descriptor, bytes.begin() + sizeof(stored));
+    for (const uint64_t copy : {offset, offset + kBlock}) data_->Write(copy, bytes);
+
+    const little_uint32_t id_key[] = {stored.id};
+    const little_uint32_t hash_key[] = {stored.hash, stored.id};
+    by_id_.Insert(MakeEntry(id_key, stored));
+    try {
+      by_hash_.Insert(MakeEntry(hash_key, stored));
+    } catch (...) {
+      by_id_.Delete(by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)}));
+      throw;
+    }
+  } catch (const Common::Error& error) {
+    // What stands there without being in the indexes counts as damage.
+    FirstFailure failure;
+    failure.Add(error);
+    failure.Try([&] {
+      if (offset < old_size) data_->Write(offset, std::vector<uint8_t>(stored.length));
+      data_->SetSize(old_size);
+    });
+    failure.Raise();
   }
   return stored.id;
 }
