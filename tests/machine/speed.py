@@ -59,15 +59,21 @@ def main(folder):
     print("Writing a file of 400 MiB onto an empty volume, compared with a plain file:")
     plain = folder / "plain"
     plain.write_bytes(content)
+    # Each writes to a new file: what lies in memory already would be faster.
+    copy = folder / "copy"
     for name, make in [("FAT", fat_volume), ("ext4", ext_volume)]:
-        volume = make(folder / name, {}, size=440 * MIB)
 
         def put():
+            (folder / name).unlink(missing_ok=True)
+            volume = make(folder / name, {}, size=440 * MIB)
             return time_of(BUILD / "release/volume", "change", volume,
                            input=f"put\tfile\t{plain}\n".encode())
 
-        compare(name, put, lambda: time_of("dd", f"if={plain}", f"of={folder / 'copy'}", "bs=16M",
-                                           "status=none"))
+        def write():
+            copy.unlink(missing_ok=True)
+            return time_of("dd", f"if={plain}", f"of={copy}", "bs=16M", "status=none")
+
+        compare(name, put, write)
 
     print("From the first line to the kernel's, compared with the firmware's shell:")
     arguments = "console=ttyS0 earlyprintk=ttyS0"

@@ -14,6 +14,7 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory_changes"};
 
 constexpr size_t kLongestName = 255;
+constexpr size_t kMostEntries = 65536;  // other systems stop there
 
 // Writes the name's units into the parts that stand before the short entry.
 void FillPart(fat::LongNameEntry& part, std::u16string_view units) {
@@ -151,7 +152,7 @@ size_t FATDriver::FATDirectory::CreateEntries(const std::vector<fat::ShortEntry>
 // By one cluster, which is on the disk before the chain leads to it.
 void FATDriver::FATDirectory::Grow() {
   const fat::VolumeLayout& layout = driver_.Layout();
-  if (Id() == 0 && layout.root_cluster == 0) {
+  if ((Id() == 0 && layout.root_cluster == 0) || buffers_.size() * per_buffer_ >= kMostEntries) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
   const uint32_t last = layout.ClusterAt(buffers_.back().FirstBlock());

@@ -103,7 +103,7 @@ uint32_t Attribute::Read(uint64_t offset, uint32_t count, void* buffer) {
     ReadData(buffer, offset, count, &done);
   } else if (offset < size_) {
     count = uint32_t(std::min<uint64_t>(count, size_ - offset));
-    ReadRuns(static_cast<uint8_t*>(buffer), offset, count, &done, true);
+    ReadRuns(static_cast<uint8_t*>(buffer), offset, count, &done, true, initialized_);
   }
   return done;
 }
@@ -126,21 +126,32 @@ void Attribute::ReadData(void* buffer, uint64_t offset, uint32_t count, uint32_t
   } else if (IsCompressed()) {
     ReadUnits(to, offset, count, done);
   } else {
-    ReadRuns(to, offset, count, done, false);
+    ReadRuns(to, offset, count, done, false, initialized_);
   }
 }
 
-void Attribute::ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done,
-                         bool cached) {
+void Attribute::ReadSectors(void* buffer, uint64_t offset, uint32_t count) {
+  if (resident_ || !(flags_ & kEncrypted) || flags_ & (kCompressed | kSparse)) {
+    throw Common::Error(kHere.At(), Common::kNotSupported);
+  }
+  const uint64_t block_size = driver_.BlockSize();
+  const uint64_t filled = (initialized_ + block_size - 1) / block_size * block_size;
+  uint32_t done = 0;
+  ReadRuns(static_cast<uint8_t*>(buffer), offset, count, &done, false, filled);
+}
+
+// Behind `filled` all counts as zeros, whatever the disk holds.
+void Attribute::ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
+                         uint64_t filled) {
   const uint64_t cluster_size = driver_.ClusterSize();
   while (count) {
     uint64_t moved = count;
-    if (offset >= initialized_) {
+    if (offset >= filled) {
       memset(to, 0, moved);
       *done += uint32_t(moved);
     } else {
       const Run& run = FindRun(offset / cluster_size);
-      moved = std::min({count, initialized_ - offset, run.End() * cluster_size - offset});
+      moved = std::min({count, filled - offset, run.End() * cluster_size - offset});
       const uint64_t position = (run.lcn - run.vcn) * cluster_size + offset;
       if (run.IsHole()) {
         memset(to, 0, moved);
@@ -255,7 +266,7 @@ void Attribute::ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t
     const uint64_t stored = CountStored(start / cluster_size, wanted / cluster_size);
     if (const uint64_t plain = stored * cluster_size / unit_size_ * unit_size_) {
       moved = uint32_t(std::min<uint64_t>(count, plain - skipped));
-      ReadRuns(to, offset, moved, done, false);
+      ReadRuns(to, offset, moved, done, false, initialized_);
       continue;
     }
     const uint64_t size = std::min(unit_size_, size_ - start);

@@ -36,6 +36,9 @@ class Attribute {
   // File data, as FileObject::Read.
   void ReadData(void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
 
+  // Encrypted data as they're stored, by whole blocks of the disk: the last one is read whole too.
+  void ReadSectors(void* buffer, uint64_t offset, uint32_t count);
+
   // As in FileObject, and the first block of the data, or 0.
   void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count);
   uint64_t GetFirstSector();
@@ -63,7 +66,8 @@ class Attribute {
  private:
   bool IsCompressed() const { return flags_ & kCompressed; }
   const Run& FindRun(uint64_t vcn);
-  void ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached);
+  void ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
+                uint64_t filled);
   void ReadClusters(uint8_t* to, uint64_t position, uint64_t count);
   uint64_t CountStored(uint64_t vcn, uint64_t most);
   void ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t* done);

@@ -106,6 +106,7 @@ void Attribute::WriteData(const void* buffer, uint64_t offset, uint32_t count, u
 void Attribute::SetSize(uint64_t size) {
   if (size == Size()) return;
   if (size) RefuseChange(Common::kReadOnly);
+  if (size >> 63) throw Common::Error(kHere.At(), Common::kDiskFull);
   if (!resident_ && flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
   if (resident_) {
     if (size <= LargestResident()) {

@@ -1,7 +1,9 @@
 #include "core/file/filesys/ntfs/directory.h"
 
+#include "core/file/filesys/ntfs/backup.h"
 #include "core/file/filesys/ntfs/file.h"
 #include "core/file/filesys/ntfs/iterator.h"
+#include "core/file/filesys/ntfs/restore.h"
 
 namespace ntfs {
 namespace {
@@ -108,6 +110,18 @@ uint32_t NTFSDirectory::GetReparsePoint(const char16_t* name, void* buffer, uint
   const AttributeRef data = record->GetAttribute(kReparsePoint);
   if (!data || data->Size() > size) throw Common::Error(kHere.At(), Common::kReadFailed);
   return data->Read(0, size, buffer);
+}
+
+// Of the entries that are neither plain files nor directories, only links can be saved.
+std::unique_ptr<FileSystemDriver::BackupObject> NTFSDirectory::Backup(
+    FileSystemDriver::IteratorObject* entry, uint32_t options) {
+  if (!entry) return std::make_unique<BackupObject>(*this, options);
+  if (entry->FileType() != kSymbolicLink) throw Common::Error(kHere.At(), Common::kNotSupported);
+  return Open(entry)->Backup(options);
+}
+
+std::unique_ptr<file_restore_object> NTFSDirectory::Restore(uint32_t options) {
+  return std::make_unique<RestoreObject>(*this, options);
 }
 
 }  // namespace ntfs

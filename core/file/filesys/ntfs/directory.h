@@ -24,6 +24,9 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
   uint32_t GetReparsePoint(const char16_t* name, void* buffer, uint32_t size) override;
+  std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
+                                                         uint32_t options) override;
+  std::unique_ptr<file_restore_object> Restore(uint32_t options) override;
 
   FilePtr Create(const std::u16string& name) override;
   void Remove(const std::u16string& name) override;

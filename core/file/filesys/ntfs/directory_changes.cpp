@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "core/common/clock.h"
-#include "core/file/filesys/ntfs/extend_index.h"
 #include "core/file/filesys/ntfs/file.h"
 #include "core/file/filesys/ntfs/name_change.h"
 #include "core/file/filesys/ntfs/reparse.h"
@@ -13,8 +12,6 @@ namespace ntfs {
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory_changes"};
-
-constexpr uint32_t kVersion3 = 0x300;
 
 FileName& HeaderOf(NameValue& name) {
   return *reinterpret_cast<FileName*>(name.data());
@@ -180,18 +177,12 @@ void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
 
 void NTFSDirectory::CreateSymLink(const std::u16string& name, const std::u16string& target) {
   const std::vector<uint8_t> data = MakeJunction(target);
-  ExtendIndex* const links = driver_.Version() < kVersion3 ? nullptr : driver_.ReparsePoints();
-  if (data.size() > kMaxReparseSize || !links) {
+  if (data.size() > kMaxReparseSize || !driver_.ReparsePoints()) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
   const FileRecordRef record = CreateObject(name, true);
-  const std::vector<uint8_t> key = MakeReparseKey(kJunction, record->GetFileReference());
   try {
-    record->CreateAttribute(kReparsePoint, {}, data);
-    links->Insert(key);
-    NTFSFileObject junction(record);
-    junction.SetInfo(
-        {.attributes = junction.DOSAttributes() | kReparseAttribute, .reparse_tag = kJunction});
+    NTFSFileObject(record).SetReparsePoint(data);
   } catch (...) {
     RemoveLink(FindFile(name));
     throw;

@@ -14,8 +14,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver"};
 
-constexpr uint32_t kVersion3 = 0x300;
-
 // "SYPR": whether files of the system count as not existing.
 struct ProtectionRequest : ioctl_request {
   uint8_t set;

@@ -36,6 +36,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
   void NormalizeName(std::u16string& name) override;
+  bool CanBackup() override { return true; }
+  bool CanRestore() override { return true; }
   void IOCTL(ioctl_request* request) override;
   void PrepareToWrite() override;
 

@@ -92,11 +92,13 @@ boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenDirectory(uint64_t reference
 }
 
 ExtendIndex* NTFSDriver::ObjectIds() {
+  if (version_ < kVersion3) return nullptr;
   if (!object_ids_) object_ids_ = std::make_unique<ExtendIndex>(*this, u"$ObjId", u"$O", 4);
   return object_ids_->Exists() ? object_ids_.get() : nullptr;
 }
 
 ExtendIndex* NTFSDriver::ReparsePoints() {
+  if (version_ < kVersion3) return nullptr;
   if (!reparse_points_) {
     reparse_points_ = std::make_unique<ExtendIndex>(*this, u"$Reparse", u"$R", 3);
   }

@@ -7,6 +7,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/encryption"};
 
+constexpr char16_t kKeysName[] = u"$EFS";
 constexpr uint32_t kMaxSize = 0x40000;
 
 // The attribute "$EFS" holds, for each user who may read the file, its key in a form that only this
@@ -21,9 +22,16 @@ static_assert(sizeof(KeyLists) == 0x48);
 
 }  // namespace
 
+bool HasKeys(BaseFileRecord& record) {
+  return !!record.GetAttribute(kLoggedUtilityStream, kKeysName);
+}
+
+std::vector<uint8_t> ReadKeys(BaseFileRecord& record) {
+  return record.NeedAttribute(kLoggedUtilityStream, kKeysName)->ReadAll(kMaxSize);
+}
+
 void RefuseEncrypted(BaseFileRecord& record) {
-  const std::vector<uint8_t> data =
-      record.NeedAttribute(kLoggedUtilityStream, u"$EFS")->ReadAll(kMaxSize);
+  const std::vector<uint8_t> data = ReadKeys(record);
   const auto& lists = At<KeyLists>(data, 0, kHere.At());
   Require(lists.size == data.size(), kHere.At());
   Require(lists.users_offset || lists.recovery_offset, kHere.At());

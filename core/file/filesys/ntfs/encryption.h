@@ -1,8 +1,15 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 namespace ntfs {
 
 class BaseFileRecord;
+
+// Encrypted files keep their keys, and directories do whose new files become such.
+bool HasKeys(BaseFileRecord& record);
+std::vector<uint8_t> ReadKeys(BaseFileRecord& record);
 
 // Raises what reading an encrypted file ends in: "Access to the file is denied.", since there is no
 // key to read it with, or "The file is corrupted." when the file doesn't tell of any keys.

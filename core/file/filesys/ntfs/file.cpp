@@ -3,8 +3,9 @@
 #include <cstring>
 
 #include "core/common/clock.h"
+#include "core/file/filesys/ntfs/backup.h"
 #include "core/file/filesys/ntfs/driver.h"
-#include "core/file/filesys/ntfs/reparse_format.h"
+#include "core/file/filesys/ntfs/restore.h"
 #include "core/file/filesys/ntfs/times.h"
 
 namespace ntfs {
@@ -27,7 +28,7 @@ NTFSFile::~NTFSFile() {
 Attribute& NTFSFile::Data() {
   if (!data_) {
     if (Record().GetAttribute(kReparsePoint)) {
-      wof_data_ = Record().GetAttribute(kData, u"WofCompressedData");
+      wof_data_ = Record().GetAttribute(kData, kWofStream);
       if (!wof_data_) throw Common::Error(kHere.At(), Common::kUnsupportedFileType);
     }
     data_ = Record().NeedAttribute(kData);
@@ -45,15 +46,8 @@ void NTFSFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* don
   Attribute& data = Data();
   if (!wof_data_) return data.ReadData(buffer, offset, count, done);
   if (!resource_reader_) {
-    const std::vector<uint8_t> reparse_data =
-        Record().NeedAttribute(kReparsePoint)->ReadAll(kMaxReparseSize);
-    const auto read_stored = [this](void* to, uint64_t from, uint32_t wanted) {
-      uint32_t read = 0;
-      wof_data_->ReadData(to, from, wanted, &read);
-      Require(read == wanted, kHere.At());
-    };
     resource_reader_ =
-        GetWofResourceReader(reparse_data, data.Size(), wof_data_->Size(), read_stored);
+        GetWofResourceReader(*Record().NeedAttribute(kReparsePoint), wof_data_, data.Size());
   }
   resource_reader_->Read(buffer, offset, count, done);
 }
@@ -90,6 +84,14 @@ void NTFSFile::Flush() {
   SetInfo(
       {.modification = now, .access = now, .size = data.Size(), .allocated = data.SizeOnDisk()});
   changed_ = false;
+}
+
+std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::Backup(uint32_t options) {
+  return std::make_unique<BackupObject>(*this, options);
+}
+
+std::unique_ptr<file_restore_object> NTFSFile::Restore(uint32_t options) {
+  return std::make_unique<RestoreObject>(*this, options);
 }
 
 std::unique_ptr<uint8_t[]> NTFSFile::GetAllocationMap(uint64_t offset, uint64_t length) {

@@ -34,10 +34,14 @@ class NTFSFileObject {
 
   // Times only count until SetTime has set them for good.
   void SetInfo(FileInfoChange change);
+  // From here on only SetTime changes the times.
+  void KeepTimes() { updates_times_ = false; }
   // NTFS times; 0 keeps the old one.
   void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
   void SetDOSAttributes(uint32_t attributes);  // those that a user may set
   void SetSecurityDescriptor(Bytes descriptor);
+  // Makes the file stand for something else. Does nothing on old volumes, which have no such files.
+  void SetReparsePoint(Bytes data);
   // For a new file: what its directory hands down.
   void InheritSecurity(const NTFSFileObject& parent, bool is_directory);
 

@@ -3,6 +3,8 @@
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/directory.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/reparse_format.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/security_format.h"
 #include "core/file/filesys/ntfs/times.h"
@@ -12,15 +14,15 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_object_changes"};
 
-constexpr uint32_t kVersion3 = 0x300;
-
 // Of a file's standard information or one of its names, which tell the same.
 template <class T>
 void Apply(const FileInfoChange& change, T& to) {
   if (change.creation) to.creation = *change.creation;
   if (change.modification) to.modification = to.change = *change.modification;
   if (change.access) to.access = *change.access;
-  if (change.attributes) to.attributes = *change.attributes;
+  if (change.attributes) {
+    to.attributes = (*change.attributes & ~kIndexAttributes) | (to.attributes & kIndexAttributes);
+  }
 }
 
 // Builds a new object's descriptor from the parts of its directory's.
@@ -157,6 +159,34 @@ void NTFSFileObject::SetSecurityDescriptor(Bytes descriptor) {
   information.security_id = driver.GetSecureStorage().WriteSecurityDescriptor(descriptor);
   record_->NeedAttribute(kStandardInformation)
       ->Write(0, {reinterpret_cast<const uint8_t*>(&information), sizeof(information)});
+}
+
+void NTFSFileObject::SetReparsePoint(Bytes data) {
+  ExtendIndex* const points = record_->Driver().ReparsePoints();
+  if (!points) return;
+  const uint32_t tag = At<ReparseHeader>(data, 0, kHere.At()).tag;
+  const std::vector<uint8_t> key = MakeReparseKey(tag, GetFileReference());
+  const AttributeRef old = record_->GetAttribute(kReparsePoint);
+  std::vector<uint8_t> old_key;
+  if (old) {
+    ReparseHeader header{};
+    old->Read(0, sizeof(header), &header);
+    old_key = MakeReparseKey(header.tag, GetFileReference());
+  }
+  points->Insert(key);
+  try {
+    if (old) {
+      old->Write(0, data);
+      old->SetSize(data.size());
+    } else {
+      record_->CreateAttribute(kReparsePoint, {}, data);
+    }
+  } catch (...) {
+    if (key != old_key) points->Remove(key);
+    throw;
+  }
+  if (old && key != old_key) points->Remove(old_key);
+  SetInfo({.attributes = DOSAttributes() | kReparseAttribute, .reparse_tag = tag});
 }
 
 void NTFSFileObject::InheritSecurity(const NTFSFileObject& parent, bool is_directory) {

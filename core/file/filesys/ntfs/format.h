@@ -158,6 +158,8 @@ enum FileAttributes : uint32_t {
   kSettableAttributes = 0x3127,  // by users
   kReparseAttribute = 0x400,
   kDirectoryAttribute = 0x10000000,
+  // Names tell these, and a file's standard information needn't.
+  kIndexAttributes = 0x30000000,
 };
 
 enum NameSpace : uint8_t {
@@ -182,6 +184,8 @@ struct FileName {
   uint8_t name_space;
 };
 static_assert(sizeof(FileName) == 66);
+
+inline constexpr uint32_t kVersion3 = 0x300;  // of the volume: major and minor number
 
 struct VolumeInformation {
   uint8_t unused[8];

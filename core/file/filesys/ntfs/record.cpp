@@ -160,6 +160,17 @@ AttributeRef BaseFileRecord::NeedAttribute(uint32_t type, const std::u16string& 
   return attribute;
 }
 
+std::vector<std::u16string> BaseFileRecord::GetAttributeNames(uint32_t type) const {
+  std::vector<std::u16string> names;
+  for (const auto& [key, entry] : attributes_) {
+    if (key.first == type) names.push_back(key.second);
+  }
+  std::ranges::stable_sort(names, [&](const std::u16string& a, const std::u16string& b) {
+    return driver_.Upcase().Compare(a, b, false) < 0;
+  });
+  return names;
+}
+
 std::vector<std::vector<uint8_t>> BaseFileRecord::FileNames() {
   std::vector<std::vector<uint8_t>> names;
   const Key key{kFileName, {}};

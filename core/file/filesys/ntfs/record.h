@@ -32,6 +32,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
 
   NTFSDriver& Driver() const { return driver_; }
   const RecordHeader& Header() const { return HeaderOf(base_); }
+  bool IsDirectory() const { return Header().flags & kDirectoryRecord; }
   uint64_t Number() const { return number_; }
   uint64_t GetFileReference() const { return number_ | uint64_t(Header().sequence_number) << 48; }
 
@@ -39,6 +40,8 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   AttributeRef GetAttribute(uint32_t type, const std::u16string& name = {});
   // The same, but raises "The file is corrupted.".
   AttributeRef NeedAttribute(uint32_t type, const std::u16string& name = {});
+  // Of all attributes of this type, in the order in which they're stored.
+  std::vector<std::u16string> GetAttributeNames(uint32_t type) const;
   // The value of each name: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
 

@@ -5,6 +5,7 @@
 #include <boost/endian/conversion.hpp>
 #include <cstring>
 
+#include "core/file/filesys/framework/errors.h"
 #include "core/file/filesys/ntfs/checks.h"
 
 namespace ntfs {
@@ -26,7 +27,7 @@ struct StoredDescriptor {
   little_uint64_t offset;  // its own
   little_uint32_t length;  // with this
 };
-static_assert(sizeof(StoredDescriptor) == 20);
+static_assert(sizeof(StoredDescriptor) == kBlock - kMaxDescriptorSize);
 
 uint32_t SecurityDescriptorHash(Bytes descriptor) {
   uint32_t hash = 0;
@@ -63,7 +64,7 @@ std::vector<uint8_t> SecureStorage::ReadSecurityDescriptor(uint32_t id) {
   const auto position = by_id_.FindNode({reinterpret_cast<const uint8_t*>(&key), sizeof(key)});
   if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
   const auto stored = At<StoredDescriptor>(by_id_.Data(position), 0, kHere.At());
-  Require(stored.length >= sizeof(stored) && stored.length <= kMaxDescriptorSize, kHere.At());
+  Require(stored.length >= sizeof(stored) && stored.length <= kBlock, kHere.At());
   std::vector<uint8_t> descriptor(stored.length - sizeof(stored));
   Require(data_->Read(stored.offset + sizeof(stored), uint32_t(descriptor.size()),
                       descriptor.data()) == descriptor.size(),
@@ -74,7 +75,7 @@ std::vector<uint8_t> SecureStorage::ReadSecurityDescriptor(uint32_t id) {
 uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
   if (descriptor.empty()) return 0;
   StoredDescriptor stored{};
-  if (descriptor.size() > kBlock - sizeof(stored)) {
+  if (descriptor.size() > kMaxDescriptorSize) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
   stored.hash = SecurityDescriptorHash(descriptor);
@@ -100,21 +101,33 @@ uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
     offset = unused_end + kBlock;
   }
   stored.offset = offset;
-  std::vector<uint8_t> bytes(unused_end - end);
-  for (const uint64_t copy : {end, end + kBlock}) data_->Write(copy, bytes);
-  bytes.resize(stored.length);
-  memcpy(bytes.data(), &stored, sizeof(stored));
-  std::ranges::copy(descriptor, bytes.begin() + sizeof(stored));
-  for (const uint64_t copy : {offset, offset + kBlock}) data_->Write(copy, bytes);
-
-  const little_uint32_t id_key[] = {stored.id};
-  const little_uint32_t hash_key[] = {stored.hash, stored.id};
-  by_id_.Insert(MakeEntry(id_key, stored));
+  const uint64_t old_size = data_->Size();
   try {
-    by_hash_.Insert(MakeEntry(hash_key, stored));
-  } catch (...) {
-    by_id_.Delete(by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)}));
-    throw;
+    std::vector<uint8_t> bytes(unused_end - end);
+    for (const uint64_t copy : {end, end + kBlock}) data_->Write(copy, bytes);
+    bytes.resize(stored.length);
+    memcpy(bytes.data(), &stored, sizeof(stored));
+    std::ranges::copy(descriptor, bytes.begin() + sizeof(stored));
+    for (const uint64_t copy : {offset, offset + kBlock}) data_->Write(copy, bytes);
+
+    const little_uint32_t id_key[] = {stored.id};
+    const little_uint32_t hash_key[] = {stored.hash, stored.id};
+    by_id_.Insert(MakeEntry(id_key, stored));
+    try {
+      by_hash_.Insert(MakeEntry(hash_key, stored));
+    } catch (...) {
+      by_id_.Delete(by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)}));
+      throw;
+    }
+  } catch (const Common::Error& error) {
+    // What stands there without being in the indexes counts as damage.
+    FirstFailure failure;
+    failure.Add(error);
+    failure.Try([&] {
+      if (offset < old_size) data_->Write(offset, std::vector<uint8_t>(stored.length));
+      data_->SetSize(old_size);
+    });
+    failure.Raise();
   }
   return stored.id;
 }

@@ -4,7 +4,8 @@
 
 namespace ntfs {
 
-inline constexpr uint32_t kMaxDescriptorSize = 0x40000;
+// One is stored in a block of 256 KiB, behind a header.
+inline constexpr uint32_t kMaxDescriptorSize = 0x40000 - 20;
 
 // The security descriptors of all files. Each is stored once, and files know it by its number.
 class SecureStorage {

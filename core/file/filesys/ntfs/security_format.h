@@ -22,6 +22,14 @@ static_assert(sizeof(DescriptorHeader) == 20);
 
 inline constexpr uint16_t kSelfRelative = 0x8000;
 
+// A user or a group. The parts of its number follow, 32 bits each.
+struct SecurityId {
+  uint8_t revision;
+  uint8_t parts;
+  uint8_t authority[6];
+};
+static_assert(sizeof(SecurityId) == 8);
+
 // The entries follow.
 struct AccessList {
   uint8_t revision;
@@ -37,11 +45,14 @@ enum InheritanceFlags : uint8_t {
   kNoFurther = 4,  // not from there on
 };
 
+// In the plain types of entry, 32 bits tell the kinds of access, and then comes whom it's for.
 struct AccessEntry {
   uint8_t type;
   uint8_t flags;
   little_uint16_t size;
 };
 static_assert(sizeof(AccessEntry) == 4);
+
+inline constexpr uint8_t kLastPlainEntry = 3;
 
 }  // namespace ntfs

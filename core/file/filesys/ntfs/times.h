@@ -14,7 +14,7 @@ constexpr int64_t ToMilliseconds(uint64_t time) {
 }
 
 constexpr uint64_t FromMilliseconds(int64_t time) {
-  return uint64_t(time * kTicksPerMillisecond + kTicksTo1970);
+  return uint64_t(time) * kTicksPerMillisecond + kTicksTo1970;
 }
 
 }  // namespace ntfs

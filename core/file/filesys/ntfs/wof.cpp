@@ -1,6 +1,6 @@
 #include "core/file/filesys/ntfs/wof.h"
 
-#include "core/common/file_errors.h"
+#include "core/file/filesys/ntfs/checks.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
 
 namespace ntfs {
@@ -29,12 +29,16 @@ const Algorithm& GetWofFileProviderData(std::span<const uint8_t> reparse_data) {
 
 }  // namespace
 
-std::unique_ptr<ResourceReader> GetWofResourceReader(std::span<const uint8_t> reparse_data,
-                                                     uint64_t size, uint64_t stored_size,
-                                                     ReadAhead::Source source) {
-  const Algorithm& algorithm = GetWofFileProviderData(reparse_data);
+std::unique_ptr<ResourceReader> GetWofResourceReader(Attribute& reparse_point,
+                                                     const AttributeRef& stored, uint64_t size) {
+  const Algorithm& algorithm = GetWofFileProviderData(reparse_point.ReadAll(kMaxReparseSize));
+  const auto read_stored = [stored](void* to, uint64_t offset, uint32_t count) {
+    uint32_t read = 0;
+    stored->ReadData(to, offset, count, &read);
+    Require(read == count, kHere.At());
+  };
   return std::make_unique<ResourceReader>(size, algorithm.chunk_size, algorithm.create(),
-                                          stored_size, std::move(source));
+                                          stored->Size(), read_stored);
 }
 
 }  // namespace ntfs

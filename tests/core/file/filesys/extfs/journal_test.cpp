@@ -74,7 +74,7 @@ TEST(ExtfsJournal, IsReplayedByAProcessorAndNothingIsWritten) {
     file->Read(data, 1);
     EXPECT_STREQ(data, "J");
     file->Write("x", 1);
-    EXPECT_NE(file->TakeError().Code(), 0u);
+    EXPECT_EQ(file->TakeError().Code(), 0x40003u) << "the overlay stays";
     EXPECT_TRUE(disk.bytes == partition + before);
   }
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/file/filesys/fat/file.h"
+#include "core/file/filesys/fat/names.h"
 #include "tests/core/file/filesys/fat/fat_volume.h"
 #include "tests/simulated/random_changes.h"
 
@@ -178,6 +179,26 @@ TEST(FatChanges, StayWithinTheFormat) {
   }
   EXPECT_EQ(code, Common::kCreateFailed.code);
   EXPECT_EQ(files, 13);
+}
+
+// A subdirectory grows up to 65,536 entries.
+TEST(FatChanges, FillADirectoryToItsLimit) {
+  FatVolume volume("4M", "-F 12 -s 8", "head -c 2M /dev/zero >DIR; mcopy -i f.img DIR ::/");
+  fat::ShortEntry& directory = volume.Entry("DIR        ");
+  directory.attributes = fat::kDirectoryAttribute;
+  directory.size = 0;
+  const size_t start = size_t(volume.Layout().FirstSector(directory.cluster)) * 512;
+  for (size_t i = 0; i < 65536; ++i) {
+    fat::ShortEntry& entry = volume.At<fat::ShortEntry>(start + i * sizeof(entry));
+    entry.name = i == 0 ? fat::kSelfName : i == 1 ? fat::kParentName : directory.name;
+    entry.attributes = i < 2 ? fat::kDirectoryAttribute : 0;
+    entry.cluster = i == 0 ? uint16_t(directory.cluster) : uint16_t(0);
+  }
+  volume.At<fat::ShortEntry>(start + 65535 * sizeof(directory)).name[0] = fat::ShortEntry::kDeleted;
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  EXPECT_TRUE(std::unique_ptr<rio_file>(root->Create(u"DIR/LAST", false)));
+  EXPECT_FALSE(std::unique_ptr<rio_file>(root->Create(u"DIR/MORE", false)));
+  EXPECT_EQ(root->TakeError().Code(), Common::kCreateFailed.code);
 }
 
 // A wrong count in the volume is mended with the first change, and one without a change left alone.

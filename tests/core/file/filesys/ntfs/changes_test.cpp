@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <boost/endian/arithmetic.hpp>
 
+#include "core/file/filesys/framework/directory_handle.h"
 #include "core/file/filesys/framework/windows.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/random_changes.h"
@@ -140,6 +142,66 @@ TEST(NtfsChanges, RefuseWhatCantBe) {
   }
 }
 
+// It lets `users` users do everything; the number tells it from others.
+std::string MakeDescriptor(uint32_t number, uint16_t users) {
+  using boost::endian::little_uint16_t;
+  using boost::endian::little_uint32_t;
+  struct {
+    uint8_t revision = 1, unused = 0;
+    little_uint16_t control{0x8004};
+    little_uint32_t owner{20}, group{36}, system_list{0}, access_list{52};
+  } header;
+  struct {
+    uint8_t revision = 1, count = 2, authority[6] = {0, 0, 0, 0, 0, 5};
+    little_uint32_t parts[2];
+  } id;
+  struct {
+    little_uint16_t revision{2}, size, count;
+    little_uint16_t unused{0};
+  } list;
+  struct {
+    little_uint16_t type{0}, size{24};
+    little_uint32_t rights{0x1F01FF};
+  } entry;
+  id.parts[0] = 32;
+  id.parts[1] = number;
+  list.count = users;
+  list.size = uint16_t(sizeof(list) + 24 * users);
+  const auto text = [](const auto& structure) {
+    return std::string(reinterpret_cast<const char*>(&structure), sizeof(structure));
+  };
+  std::string descriptor = text(header) + text(id) + text(id) + text(list);
+  while (users--) descriptor += text(entry) + text(id);
+  return descriptor;
+}
+
+// On a volume with hardly any room for them: one that's refused must leave no trace.
+TEST(NtfsChanges, StoreSecurityDescriptorsWholeOrNotAtAll) {
+  NtfsVolume volume("make 4M -c 512");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    std::unique_ptr<rio_file>(root->Create(u"file", false));
+    const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
+    const std::string data(5'000'000, 'x');
+    uint32_t written = 0;
+    filler->Write(data.data(), uint32_t(data.size()), &written);
+    uint32_t refused = 0;
+    for (uint32_t number = 0; number < 400; ++number) {
+      const std::string descriptor = MakeDescriptor(number, 2 + number % 4 * 2);
+      SetSecurityRequest request{
+          {RequestCode("SRSQ")}, u"file", descriptor.data(), uint32_t(descriptor.size())};
+      root->IOCTL(&request);
+      if (const uint32_t code = root->TakeError().Code()) {
+        EXPECT_EQ(code, Common::kDiskFull.code);
+        ++refused;
+        filler->Truncate(written -= 512);
+      }
+    }
+    EXPECT_GT(refused, 20u);
+  }
+  EXPECT_NO_THROW(RunNtfsTools("cat >v.img; check", volume.disk.bytes));
+}
+
 // It reads on to its end, and is gone when it's closed.
 TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   NtfsVolume volume("make 6M -c 4096");
@@ -154,10 +216,15 @@ TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   const uint64_t before = free_space();
   std::unique_ptr<rio_file> file(root->Create(u"file", false));
   file->Write(data.data(), uint32_t(data.size()));
-  EXPECT_LT(free_space(), before);
-  file.reset();
   root->Remove(u"file");
   EXPECT_EQ(root->TakeError().Code(), 0u);
+  EXPECT_LT(free_space(), before);
+  file->Seek(0);
+  std::string read(data.size(), 0);
+  file->Read(read.data(), uint32_t(read.size()));
+  EXPECT_TRUE(read == data);
+  EXPECT_FALSE(file->HasError());
+  file.reset();
   EXPECT_EQ(free_space(), before);
 }
 

@@ -21,7 +21,7 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
       }
       check() {
         ntfsresize -i -f v.img >log 2>&1 || grep -q 'Volume is full' log || fail
-        ntfssecaudit -ar v.img >log 2>&1; grep -q "No errors were found" log || fail
+        ntfssecaudit -ar v.img >log 2>&1 || fail; grep -q "No errors were found" log || fail
       }
       extract() {
         wimlib-imagex capture v.img t.wim --compress=none --norpfix >log 2>&1 || fail
