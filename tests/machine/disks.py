@@ -58,6 +58,18 @@ def ext_volume(path, files, size=64 * MIB, kind="ext4", options=()):
     return path
 
 
+def ntfs_volume(path, files, size=64 * MIB):
+    """Makes an NTFS volume that holds these files. Returns its path."""
+    empty_file(path, size)
+    run("mkntfs", "-F", "-q", path)
+    with tempfile.TemporaryDirectory(dir=path.parent) as folder:
+        lay_out(f"{folder}/tree", files)
+        archive = f"{folder}/archive"
+        run("wimlib-imagex", "capture", f"{folder}/tree", archive, "--compress=none")
+        run("wimlib-imagex", "apply", archive, 1, path)
+    return path
+
+
 def read_fat_file(volume, name, offset=0):
     """The bytes of a file on a FAT volume, which begins `offset` bytes into its disk."""
     return run("mcopy", "-i", f"{volume}@@{offset}", f"::/{name}", "-")

@@ -2,7 +2,8 @@
 
 import hashlib
 
-from disks import MIB, Partition, ext_volume, fat_volume, gpt_disk, read_fat_file
+from disks import (MIB, Partition, ext_volume, fat_volume, gpt_disk, ntfs_volume, read_fat_file,
+                   run)
 from machine import BUILD, Disk, MachineTest
 
 WRITE_FAULT = '[inject-error]\nevent = "write_aio"\nerrno = "5"\n'
@@ -68,12 +69,22 @@ class Partitions(MachineTest):
             self.assertEqual(read_fat_file(disk.image, "new.bin", MIB),
                              bytes(i % 251 for i in range(100_000)))
 
-    def test_read_ext4(self):
+    def test_read_and_write_other_file_systems(self):
         kernel = b"kernel" * 1_000_000
         system = fat_volume(self.folder / "system",
                             {"EFI/BOOT/BOOTIA32.EFI": BUILD / "efi/partitions.efi"})
-        linux = ext_volume(self.folder / "linux", {"vmlinuz": kernel})
-        machine = self.start(Disk(gpt_disk(
+        volumes = [make(self.folder / make.__name__, {"vmlinuz": kernel})
+                   for make in (ext_volume, ntfs_volume)]
+        disk = gpt_disk(
             self.folder / "disk", Partition(system),
-            Partition(linux, guid="11223344-5566-7788-99AA-BBCCDDEEFF01"))))
-        machine.wait_for(f"file vmlinuz {digest(kernel)} error 0")
+            *(Partition(volume, guid=f"11223344-5566-7788-99AA-BBCCDDEEFF0{number}")
+              for number, volume in enumerate(volumes, 1)))
+        machine = self.start(Disk(disk))
+        for _ in volumes:
+            machine.wait_for(f"file vmlinuz {digest(kernel)} error 0")
+            machine.wait_for("new file with error 0")
+        machine.wait_for("The end")
+        machine.stop()
+        for start in (65 * MIB, 129 * MIB):
+            self.assertEqual(run(BUILD / "host/volume", "read", f"{disk}@{start}", "new.bin"),
+                             bytes(i % 251 for i in range(100_000)))

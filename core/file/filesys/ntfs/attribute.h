@@ -26,6 +26,7 @@ class Attribute {
   uint64_t Size() const { return resident_ ? value_.size() : size_; }
   uint64_t SizeOnDisk() const { return resident_ ? value_.size() : allocated_; }
   bool IsResident() const { return resident_; }
+  uint16_t Flags() const { return flags_; }  // AttributeFlags
   uint32_t ClusterSize() const;  // the volume's
 
   // What the driver itself works with, through the cache, cluster by cluster. Delivers less than

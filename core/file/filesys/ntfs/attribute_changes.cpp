@@ -19,9 +19,8 @@ uint32_t Attribute::LargestResident() const {
 
 // Compressed and sparse values can only be emptied, and encrypted ones not changed at all.
 void Attribute::RefuseChange(const Common::Failure& failure) const {
-  if (resident_) return;
   if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
-  if (flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
+  if (!resident_ && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
 }
 
 void Attribute::Write(uint64_t offset, Bytes bytes) {
@@ -107,7 +106,7 @@ void Attribute::SetSize(uint64_t size) {
   if (size == Size()) return;
   if (size) RefuseChange(Common::kReadOnly);
   if (size >> 63) throw Common::Error(kHere.At(), Common::kDiskFull);
-  if (!resident_ && flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
   if (resident_) {
     if (size <= LargestResident()) {
       std::vector<uint8_t> value = value_;

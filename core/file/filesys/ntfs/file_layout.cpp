@@ -272,6 +272,7 @@ uint64_t FileLayout::FindRoom(const Part& part) {
   return number;
 }
 
+// Whatever a small value's flags say, it is neither compressed nor has it holes.
 void FileLayout::MoveToClusters(Part& part) {
   const AttributeHeader& header = AttributeOf(part.bytes);
   const Bytes value = ResidentValueOf(part.bytes);
@@ -282,7 +283,7 @@ void FileLayout::MoveToClusters(Part& part) {
   uint64_t end = 0;
   const std::vector<uint8_t> pairs = runs.Encode(end, ~size_t(0));
   AttributeRecord outside =
-      MakeNonresident(header.type, GetAttributeName(header), header.flags, 0, end, pairs);
+      MakeNonresident(header.type, GetAttributeName(header), 0, 0, end, pairs);
   NonresidentHeader& moved = NonresidentOf(outside);
   moved.instance = header.instance;
   moved.allocated = clusters * driver_.ClusterSize();

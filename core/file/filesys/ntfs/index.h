@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/index_node.h"
 #include "core/file/filesys/ntfs/record.h"
 
@@ -79,7 +80,7 @@ class ITreeT {
   uint64_t TakeBlock();
   void Store();
   void StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks);
-  std::vector<uint8_t> StoredRoot(const IndexNode& root) const;
+  AttributeRecord StoredRoot(const IndexNode& root) const;
 
   IndexNode& Node(uint64_t vcn);
   IndexNode ReadRoot();

@@ -275,8 +275,10 @@ uint64_t ITreeT::TakeBlock() {
   return block;
 }
 
-std::vector<uint8_t> ITreeT::StoredRoot(const IndexNode& root) const {
-  return root.Store(root.Size());
+// Its flags tell whether new files get compressed or encrypted, and stay.
+AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
+  const uint16_t flags = record_.NeedAttribute(kIndexRoot, name_)->Flags();
+  return MakeResident(kIndexRoot, name_, flags, root.Store(root.Size()));
 }
 
 void ITreeT::Store() {
@@ -297,8 +299,7 @@ void ITreeT::Store() {
   const auto root = change_->nodes.find(kRoot);
   if (root != change_->nodes.end()) {
     FileLayout layout(record_);
-    layout.Replace(kIndexRoot, name_, 0,
-                   {MakeResident(kIndexRoot, name_, 0, StoredRoot(root->second))});
+    layout.Replace(kIndexRoot, name_, 0, {StoredRoot(root->second)});
     layout.Store();
   }
   write.Write();
@@ -328,8 +329,7 @@ void ITreeT::StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& bl
   NonresidentHeader& header = NonresidentOf(allocation);
   header.allocated = clusters * driver.ClusterSize();
   header.size = header.initialized = value.size();
-  layout.Replace(kIndexRoot, name_, 0,
-                 {MakeResident(kIndexRoot, name_, 0, StoredRoot(change_->nodes.at(kRoot)))});
+  layout.Replace(kIndexRoot, name_, 0, {StoredRoot(change_->nodes.at(kRoot))});
   layout.Replace(kIndexAllocation, name_, 0, {std::move(allocation)});
   layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
   layout.Store();

@@ -142,6 +142,31 @@ TEST(NtfsChanges, RefuseWhatCantBe) {
   }
 }
 
+// In folders that are to be compressed, small files count as compressed although nothing is done to
+// them. When they grow they must not be taken for it.
+TEST(NtfsChanges, GrowSmallFilesInCompressedFolders) {
+  NtfsVolume volume(
+      "make 4M -c 4096; mkdir -p tree/folder; printf 'a small file' >tree/file; fill");
+  std::string& bytes = volume.disk.bytes;
+  constexpr size_t kFlagsToValue = 12;  // of an attribute in a record
+  bytes[bytes.find("a small file") - kFlagsToValue] = 1;
+  const size_t folder = bytes.find(std::string("f\0o\0l\0d\0e\0r", 11)) / 1024 * 1024;
+  ASSERT_EQ(bytes.substr(folder, 4), "FILE");
+  bytes[bytes.find(std::string("$\0I\0003\0000", 7), folder) - kFlagsToValue] = 1;
+  const std::string data(20'000, 'x');
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> file(root->Open(updating{}, u"file", false));
+    file->Write(data.data(), uint32_t(data.size()));
+    EXPECT_FALSE(file->HasError());
+    std::unique_ptr<rio_file>(root->Create(u"folder/new", false));
+  }
+  EXPECT_EQ(RunNtfsTools(R"(cat >v.img; check; extract; stat -c %s tree/file; tr -d x <tree/file
+                            ntfsinfo -f -F folder v.img | grep -A7 INDEX_ROOT | grep -o 'te flags.*')",
+                         bytes),
+            "20000\nte flags:\t 0x0001\n");
+}
+
 // It lets `users` users do everything; the number tells it from others.
 std::string MakeDescriptor(uint32_t number, uint16_t users) {
   using boost::endian::little_uint16_t;
