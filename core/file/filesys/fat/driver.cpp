@@ -41,14 +41,25 @@ void FATDriver::PrepareToWrite() {
   if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
 }
 
-void FATDriver::WriteBackBuffer(Buffer& buffer) {
-  const uint64_t in_table = buffer.first_block - layout_.table_start;
-  if (buffer.first_block < layout_.table_start || in_table >= layout_.table_sectors) {
-    return FileSystemDriver::WriteBackBuffer(buffer);
-  }
-  for (uint32_t copy = 0; copy < layout_.table_copies; ++copy) {
-    WriteBuffer(buffer,
-                layout_.first_copy_start + uint64_t(copy) * layout_.table_sectors + in_table);
+// What belongs to the table goes to all its copies.
+void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) {
+  const uint64_t table_end = uint64_t(layout_.table_start) + layout_.table_sectors;
+  while (count) {
+    const bool in_table = block >= layout_.table_start && block < table_end;
+    const uint64_t end = in_table            ? table_end
+                         : block < table_end ? layout_.table_start
+                                             : UINT64_MAX;
+    const uint64_t moved = std::min(count, end - block);
+    for (uint32_t copy = 0; copy < (in_table ? layout_.table_copies : 1); ++copy) {
+      const uint64_t place = in_table ? layout_.first_copy_start +
+                                            uint64_t(copy) * layout_.table_sectors +
+                                            (block - layout_.table_start)
+                                      : block;
+      FileSystemDriver::WriteBlocks(from, place, moved);
+    }
+    from += moved * BlockSize();
+    block += moved;
+    count -= moved;
   }
 }
 

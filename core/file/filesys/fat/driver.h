@@ -41,7 +41,7 @@ class FATDriver : public FileSystemDriverWindows {
   void NormalizeName(std::u16string& name) override;
   void PrepareToWrite() override;
   void FlushMetadata() override;
-  void WriteBackBuffer(Buffer& buffer) override;  // to all copies of the tables
+  void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) override;
   void IOCTL(ioctl_request* request) override;
 
   // For the volume's files and directories

@@ -42,7 +42,10 @@ class FileSystemDriver::RestoreTarget : public file_restore_object {
   }
   uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
     uint32_t taken = 0;
-    Run([&] { taken = object_->Write(kind, data, count); });
+    Run([&] {
+      driver_->MakeRoom(count);
+      taken = object_->Write(kind, data, count);
+    });
     return taken;
   }
   void End() override {

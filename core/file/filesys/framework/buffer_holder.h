@@ -18,12 +18,28 @@
 //
 // What an operation changes stays in memory until it ends, however much that is: half an operation
 // must not reach the disk because the cache is full.
+//
+// After a power cut the disk holds some of the changed runs and not the others. So the changes say
+// in which order they go there, see WriteOrder.
 class FileSystemBufferHolder {
  public:
   class FileSystemCache;
   class BufferRef;
   struct Buffer;
   using BufferPtr = std::unique_ptr<Buffer>;
+
+  // Changed runs with a lower number are stored before others are written. A holder may use the
+  // numbers between these for an order of its own.
+  enum WriteOrder : uint8_t {
+    // What no other run on the disk leads to yet, or what is right without the others too: new
+    // blocks, file data, a bitmap that shows more in use. Whoever takes a run without reading it
+    // gets
+    // this order by itself.
+    kWriteFirst = 0,
+    kWriteNormally = 64,
+    // What loses something that another run takes over, such as the directory that a file leaves.
+    kWriteLast = 255,
+  };
 
   // Holders with the same key share one cache, which lives as long as a holder uses it.
   static boost::shared_ptr<FileSystemCache> GetFileSystemCache(uint32_t key);
@@ -85,9 +101,19 @@ struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
   uint32_t block_count = 0;
   uint32_t references = 0;
   bool dirty = false;
+  bool is_new = false;                // wasn't read from the disk, nor written since
+  WriteOrder order = kWriteNormally;  // of a changed run
   uint8_t* data = nullptr;
   uint64_t allocated = 0;  // bytes in all, which count against the cache's size
   std::unique_ptr<uint8_t[]> memory;
+
+  // Of several changes the last in the order counts. What goes first stays there: whatever is done
+  // to it, nothing leads to it yet.
+  void MarkChanged(WriteOrder wanted) {
+    if (is_new) wanted = kWriteFirst;
+    if (!dirty || (order != kWriteFirst && order < wanted)) order = wanted;
+    dirty = true;
+  }
 };
 
 // A counted reference to a cached run; may be empty. The data stay in place while one exists.
@@ -127,16 +153,19 @@ class FileSystemBufferHolder::BufferRef {
 
   // For a change that follows at once: the next write-back takes the run along. Take it anew after
   // a flush.
-  uint8_t* Change() {
-    buffer_->dirty = true;
+  uint8_t* Change(WriteOrder order = kWriteNormally) {
+    buffer_->MarkChanged(order);
     return buffer_->data;
   }
   template <class T>
-  T& Change(uint64_t offset) {
+  T& Change(uint64_t offset, WriteOrder order = kWriteNormally) {
     T& found = *Find<T>(offset);
-    buffer_->dirty = true;
+    buffer_->MarkChanged(order);
     return found;
   }
+  // Changed, and the disk gets it after all others. What moves here from another run would be in
+  // neither of them for a moment: flush before.
+  bool IsWrittenLast() const { return buffer_->dirty && buffer_->order == kWriteLast; }
 
   // 16 bytes for the owner's notes on the run, such as a checksum that was verified. They are 0
   // when the run is loaded, and go with it.

@@ -131,6 +131,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     return driver_->CompareNames(a, b);
   }
   void GetDriveSize(uint64_t* total, uint64_t* free, uint64_t* available) override {
+    driver_->FreeSpace();
     Run([&] { driver_->GetSpace(total, free, available); });
     if (this->HasError()) *total = *free = *available = 0;
   }
@@ -316,7 +317,7 @@ class DirectoryHandle : public Base, public nocache_dir {
 
   template <class Operation>
   void Run(Operation&& operation) {
-    this->lastError = driver_->Run(operation);
+    this->lastError = driver_->RunWithSpace(operation);
   }
 
   FileSystemDriver::DirectoryFinder Finder() const {

@@ -13,6 +13,9 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/framework/driver"};
 constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
 
+constexpr Common::Failure kUnfinishedChange{
+    Common::kReadOnly.code, u"A change of the volume could not be completed. Check it first."};
+
 constexpr size_t kMostKnownPaths = 256;
 constexpr size_t kMostIdleDirectories = 8;
 
@@ -31,6 +34,7 @@ FileSystemDriver::~FileSystemDriver() {
 }
 
 void FileSystemDriver::BeginChange() {
+  if (needs_check_) throw Common::Error(kHere.At(), kUnfinishedChange);
   if (change_begun_) return;
   PrepareToWrite();
   TestWriting();
@@ -41,10 +45,37 @@ void FileSystemDriver::Flush() {
   FirstFailure failure;
   failure.Add(std::exchange(kept_failure_, Common::NoError));
   for (FileObject& file : written_files_) failure.Try([&] { file.Flush(); });
-  failure.Try([&] { FlushMetadata(); });
   failure.Try([&] { FlushBuffers(); });
   failure.Try([&] { FlushDisk(); });
   failure.Raise();
+}
+
+bool FileSystemDriver::FlushAtEnd() noexcept {
+  return Run([&] { Flush(); }).Code() == 0 || Run([&] { Flush(); }).Code() == 0;
+}
+
+void FileSystemDriver::FreeLater(uint32_t kind, uint64_t first, uint64_t count) {
+  freed_later_[kind].Add(first, count);
+}
+
+void FileSystemDriver::Free(uint32_t, uint64_t, uint64_t) {
+  throw Common::Error(kHere.At(), Common::kNotSupported);
+}
+
+bool FileSystemDriver::HasSpaceToFree() const {
+  return std::ranges::any_of(freed_later_, [](const auto& kind) { return !kind.second.IsEmpty(); });
+}
+
+bool FileSystemDriver::FreeSpace() {
+  return HasSpaceToFree() && Run([&] { FlushBuffers(); }).Code() == 0;
+}
+
+void FileSystemDriver::MakeRoom(uint64_t bytes) {
+  constexpr uint64_t kForItsRecords = 1 << 20;
+  if (!HasSpaceToFree()) return;
+  uint64_t total, free, available;
+  GetSpace(&total, &free, &available);
+  if (available < bytes + kForItsRecords) FreeSpace();
 }
 
 void FileSystemDriver::KeepFailure(const Common::Error& error) {

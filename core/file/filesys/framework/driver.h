@@ -11,6 +11,7 @@
 #include "core/file/filesys/framework/allocation_guard.h"
 #include "core/file/filesys/framework/buffer_holder.h"
 #include "core/file/filesys/framework/mount_handler.h"
+#include "core/file/filesys/framework/space_to_free.h"
 
 class file_restore_object;
 struct BackupRequest;
@@ -42,12 +43,21 @@ class NotThisFileSystem : public Common::Error {
 // first block that the probe passes to it is lent for its run only, a filter for the driver's life.
 // Nobody holds the driver yet, so it makes no streams or cursors on itself.
 //
-// Unmounting is the destructor. It calls ClearDirectoryCache, then Flush with its errors caught,
-// then frees the driver's own state; the base drops what is left unwritten. It doesn't throw.
+// Unmounting is the destructor. It calls ClearDirectoryCache, then FlushAtEnd, then frees the
+// driver's own state; the base drops what is left unwritten. It doesn't throw.
 //
 // Changing a volume begins with PrepareToWrite. From then on the driver changes cached blocks by
 // BufferRef::Change and file data by WriteBytes, and brings what it keeps in records of its own
 // into the cache in FlushMetadata.
+//
+// A power cut or a failing disk costs nothing that was there:
+// - An operation first reads and holds all that it will change. What fails then leaves the volume
+// as
+//   it was. The rest goes into Complete.
+// - Each changed block says when it goes to the disk, see WriteOrder: what is new before what names
+//   it, and what loses something after what takes it over.
+// - What the volume gives up goes to FreeLater, and nothing else takes its place until the disk has
+//   forgotten it.
 //
 // Failures are thrown as `Common::Error`. Callers act on these: kFileNotFound, kOpenFailed for the
 // wrong kind (a file for a directory or the reverse), kAlreadyExists, kDiskFull, kEndOfFile,
@@ -85,7 +95,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   virtual std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) = 0;
   virtual uint64_t GetRootId() = 0;  // the root's own number, which its entry shows as InodeId
   virtual const char* FSType() = 0;  // "FAT32", "Ext4" ...
-  virtual void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) = 0;  // in bytes
+  // In bytes, without what waits to become free.
+  virtual void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) = 0;
   // At most `units` with the terminating 0.
   virtual void GetVolumeLabel(char16_t* buffer, uint32_t units) = 0;
   virtual int CompareNames(const file_identifier& a, const file_identifier& b) = 0;
@@ -102,8 +113,11 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   virtual void PrepareToWrite();
   // Brings into the cache what the driver keeps outside it.
   virtual void FlushMetadata() {}
-  // Writes a changed buffer: to its own place, unless the driver keeps it at several.
-  virtual void WriteBackBuffer(Buffer& buffer) { WriteBuffer(buffer, buffer.first_block); }
+  // Writes changed blocks that lie together: to their own place, unless the driver keeps some of
+  // them at several.
+  virtual void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count);
+  // Makes free what was given to FreeLater: all of it or, when it raises, nothing.
+  virtual void Free(uint32_t kind, uint64_t first, uint64_t count);
 
   // "DMNT" flushes, "GFST" asks for the type, "GSYP" for the number. A driver handles its own codes
   // and passes on the others.
@@ -113,11 +127,18 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // streams do for their callers. Raises kReadOnly when nothing may change.
   void BeginChange();
   // Brings everything to the disk: the files that are open for writing, the driver's own records,
-  // the cache. A failure stops none of the others, and the first one is raised at the end. So after
-  // a success all that was written before is safe, by streams that are closed already too; those
-  // have no other way to report a failure, nor has the unmount.
+  // the cache. After a success all that was written before is safe, by streams that are closed
+  // already too; those have no other way to report a failure, nor has the unmount. What a failure
+  // keeps from the disk stays in memory, and the next flush tries it again.
   void Flush() override;
+  // The driver's records and the cache, in their order, and then what is to be freed. Stops where
+  // something can't be written, since what comes later relies on it.
   void WriteBack() override;
+  // Makes free now what waits for that. False when it's nothing, or when the disk refuses: the next
+  // flush tells.
+  bool FreeSpace();
+  // The same if so many bytes may need it. For an operation that can't be tried again as a whole.
+  void MakeRoom(uint64_t bytes);
 
   // --- What the driver calls
 
@@ -148,15 +169,37 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
                   uint64_t chunk_base, uint64_t filled, uint32_t* done = nullptr);
   void WriteZeros(uint64_t block, uint64_t count);
 
-  // For WriteBackBuffer: writes the buffer's data at the block given, which may be another than its
-  // own. It counts as clean only after a success.
-  void WriteBuffer(Buffer& buffer, uint64_t at_block);
+  // Blocks, inodes or whatever the driver numbers, to be freed as soon as the disk names them no
+  // more. `kind` is the driver's own number for what they are; lower kinds are freed first. Raises
+  // "The file is corrupted." before any change when something of it waits already.
+  void FreeLater(uint32_t kind, uint64_t first, uint64_t count = 1);
+
+  // Makes a change that nothing should stop any more: all that can fail was read and held before.
+  // When it does, half of it may be done. The volume then takes no more changes, and must stay
+  // marked as in use, so that its own system checks it.
+  template <class Operation>
+  void Complete(Operation&& operation) {
+    try {
+      operation();
+    } catch (...) {
+      needs_check_ = true;
+      throw;
+    }
+  }
+  bool NeedsCheck() const { return needs_check_; }
+
+  // Writes the cache's changed blocks alone, in their order. A block that can't be written stops
+  // those behind it in the order, and stays changed like them.
+  void WriteBuffers();
   // Where one thing must be on the disk before the next: waits until the disk has really stored
   // what was written to it. What is still in the cache needs FlushBuffers before.
   void FlushDisk();
   // For failures with nobody to tell, in a destructor for instance: the next Flush raises the
   // first.
   void KeepFailure(const Common::Error& error);
+  // For the destructor: flushes, and once more if that fails, since nobody else can try again.
+  // False when something didn't reach the disk.
+  bool FlushAtEnd() noexcept;
 
   // The directory that the cache keeps for the id. Holds no reference for the caller: who keeps it
   // beyond the operation, as cursors and files do, takes one (boost::intrusive_ptr).
@@ -206,6 +249,14 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 
+  // The same as Run for an operation that can be tried again when the disk was full: what was
+  // removed before may have been waiting to become free.
+  template <class Operation>
+  Common::Error RunWithSpace(Operation&& operation) {
+    const Common::Error error = Run(operation);
+    return error.Code() == Common::kDiskFull.code && FreeSpace() ? Run(operation) : error;
+  }
+
   // Runs one public operation on the volume, with the driver locked and exhausted memory turned
   // into an error, and returns what it raised.
   template <class Operation>
@@ -233,6 +284,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   void TestWriting();
+  bool HasSpaceToFree() const;
+  using BufferIterator = std::map<uint64_t, BufferPtr>::iterator;
+  void WriteTogether(BufferIterator first, BufferIterator end, uint64_t count);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
@@ -245,7 +299,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   const uint64_t partition_start_;
   const uint64_t volume_size_;
   bool change_begun_ = false;
-  bool disk_unflushed_ = false;  // holds writes that it may not have stored yet
+  bool needs_check_ = false;
+  bool disk_unflushed_ = false;                  // holds writes that it may not have stored yet
+  std::map<uint32_t, SpaceToFree> freed_later_;  // by kind
   Common::Error kept_failure_;
   uint32_t running_operations_ = 0;
   Mutex mutex_;

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <bitset>
 #include <cstring>
 
 #include "core/common/file_errors.h"
@@ -45,6 +47,7 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
     if (error.Code() != 0)
       throw Common::Error(kFileSystemSource.Stored(435), Common::kReadFailed, error);
   }
+  buffer->is_new = no_read;
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
 
@@ -67,19 +70,63 @@ void FileSystemDriver::WriteToDisk(const void* from, uint64_t block, uint64_t co
       at, error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
 }
 
-void FileSystemDriver::WriteBuffer(Buffer& buffer, uint64_t at_block) {
-  buffer.dirty = true;
-  CheckRange(at_block, buffer.block_count);
-  WriteToDisk(buffer.data, at_block, buffer.block_count, kHere.At());
-  buffer.dirty = false;
+void FileSystemDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) {
+  WriteToDisk(from, block, count, kHere.At());
 }
 
 void FileSystemDriver::WriteBack() {
-  FirstFailure failure;
-  for (const auto& [block, buffer] : buffers_) {
-    if (buffer->dirty) failure.Try([&] { WriteBackBuffer(*buffer); });
+  FlushMetadata();
+  WriteBuffers();
+  if (!HasSpaceToFree()) return;
+  FlushDisk();
+  for (auto& [kind, space] : freed_later_) {
+    space.FreeAll([&](uint64_t first, uint64_t count) { Free(kind, first, count); });
   }
-  failure.Raise();
+  FlushMetadata();
+  WriteBuffers();
+}
+
+void FileSystemDriver::WriteBuffers() {
+  std::bitset<kWriteLast + 1> orders;
+  for (const auto& [block, buffer] : buffers_) {
+    if (buffer->dirty) orders.set(buffer->order);
+  }
+  for (uint32_t order = 0; order < orders.size(); ++order) {
+    if (!orders.test(order)) continue;
+    if (order != kWriteFirst) FlushDisk();
+    FirstFailure failure;
+    for (auto next = buffers_.begin(); next != buffers_.end();) {
+      const auto first = next++;
+      const auto is_wanted = [&](const Buffer& buffer) {
+        return buffer.dirty && buffer.order == order;
+      };
+      if (!is_wanted(*first->second)) continue;
+      uint64_t end = first->first + first->second->block_count;
+      while (next != buffers_.end() && next->first == end && is_wanted(*next->second)) {
+        end += next++->second->block_count;
+      }
+      failure.Try([&] { WriteTogether(first, next, end - first->first); });
+    }
+    failure.Raise();
+  }
+}
+
+// One request for runs that lie side by side. That is faster, and no power cut comes between the
+// parts of what fills several of them.
+void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, uint64_t count) {
+  if (std::next(first) == end) {
+    WriteBlocks(first->second->data, first->first, count);
+  } else {
+    const BufferPtr copy = NewBuffer(count * BlockSize(), BlockSize());
+    uint8_t* to = copy->data;
+    for (auto next = first; next != end; ++next) {
+      const uint64_t size = uint64_t(next->second->block_count) * BlockSize();
+      memcpy(to, next->second->data, size);
+      to += size;
+    }
+    WriteBlocks(copy->data, first->first, count);
+  }
+  for (; first != end; ++first) first->second->dirty = first->second->is_new = false;
 }
 
 void FileSystemDriver::FlushDisk() {
@@ -203,7 +250,7 @@ void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t c
     if (BufferRef cached = CachedRun(block)) {
       const uint64_t skipped = block - cached.FirstBlock();
       moved = std::min(count, cached.BlockCount() - skipped);
-      memcpy(cached.Change() + skipped * BlockSize(), bytes, moved * BlockSize());
+      memcpy(cached.Change(kWriteFirst) + skipped * BlockSize(), bytes, moved * BlockSize());
     } else {
       moved = std::min(UncachedCount(block, count), most_at_once);
       const void* source = copied ? memcpy(copy->data, bytes, moved * BlockSize()) : bytes;
@@ -232,7 +279,7 @@ void FileSystemDriver::WriteBytes(const void* from, uint64_t offset, uint64_t co
       const uint64_t start = offset - in_chunk;
       moved = std::min(count, chunk_bytes - in_chunk);
       BufferRef chunk = GetBuffer(start / BlockSize(), chunk_size, start >= filled);
-      uint8_t* data = chunk.Change();
+      uint8_t* data = chunk.Change(kWriteFirst);
       const uint64_t kept = filled > start ? std::min(filled - start, chunk_bytes) : 0;
       memset(data + kept, 0, chunk_bytes - kept);
       memcpy(data + in_chunk, bytes, moved);

@@ -109,6 +109,7 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
     throw;
   }
   try {
+    FlushBuffers();  // the old file is there until the disk has the new one under its name
     to.Remove(aside);
   } catch (...) {
     to.Rename(new_name, &from, name);

@@ -91,6 +91,7 @@ void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, ui
   if (HasError()) return;
   Run([&] {
     driver_->BeginChange();
+    driver_->MakeRoom(count);
     file_->Write(from, position_, count, written);
   });
   position_ += *written;
@@ -105,6 +106,7 @@ void FileSystemDriver::FileReference::Flush() {
 void FileSystemDriver::FileReference::Truncate(uint64_t size) {
   Run([&] {
     driver_->BeginChange();
+    driver_->MakeRoom(size - std::min(size, file_->Size()));
     file_->Truncate(size);
   });
 }

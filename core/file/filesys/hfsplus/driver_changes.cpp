@@ -133,10 +133,10 @@ void HFSPlusDriver::FlushMetadata() {
   if (!in_use_ || !header_->IsChanged()) return;
   FlushTrees();
   allocation_->Flush();
-  FlushBuffers();
+  WriteBuffers();
   FlushDisk();
   WriteVolumeHeader(**header_, false);
-  FlushBuffers();
+  WriteBuffers();
   FlushDisk();
   header_->SetWritten();
   for (BTree* tree : {static_cast<BTree*>(attributes_.get()), static_cast<BTree*>(catalog_.get()),

@@ -122,6 +122,78 @@ TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
   EXPECT_EQ(disk.requests.size(), 0u) << "nothing has changed since";
 }
 
+// Each stage is stored before the next one begins, and neighbours go in one request.
+TEST_F(BlockCache, WritesInTheOrderThatTheChangesGive) {
+  const auto change = [&](uint64_t block, bool no_read, FileSystemBufferHolder::WriteOrder order) {
+    memset(driver.GetBuffer(block, 1, no_read).Change(order), 'x', 512);
+  };
+  change(2, false, Driver::kWriteLast);
+  change(3, false, Driver::kWriteNormally);
+  change(4, false, Driver::kWriteNormally);
+  change(5, false, Driver::kWriteFirst);
+  change(6, true, Driver::kWriteLast);  // nothing leads there yet
+  change(4, false, Driver::kWriteFirst);
+  disk.requests.clear();
+  driver.Flush();
+  const Request flush{Fdisk::kFlush, 0, 0};
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kWrite, 35, 2},
+                                                 flush,
+                                                 {Fdisk::kWrite, 33, 2},
+                                                 flush,
+                                                 {Fdisk::kWrite, 32, 1},
+                                                 flush}));
+  EXPECT_EQ(disk.bytes.substr(32 * 512, 5 * 512), std::string(5 * 512, 'x'));
+
+  // What leads to a block that didn't reach the disk doesn't either.
+  change(10, true, Driver::kWriteNormally);
+  change(3, false, Driver::kWriteNormally);
+  disk.requests.clear();
+  disk.RefuseWrite(1);
+  EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kWriteFailed.code);
+  EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kWrite, 40, 1}, flush}));
+  disk.requests.clear();
+  driver.Flush();
+  EXPECT_EQ(disk.requests,
+            (std::vector<Request>{{Fdisk::kWrite, 40, 1}, flush, {Fdisk::kWrite, 33, 1}, flush}));
+}
+
+// The volume frees what it's told to, and notes it in block 0.
+struct FreeingDriver : Driver {
+  using Driver::Driver;
+
+  void Free(uint32_t kind, uint64_t first, uint64_t count) override {
+    if (refuses) throw Common::Error(Simulated::kSmallDriver.At(), Common::kReadFailed);
+    EXPECT_EQ(disk->bytes[33 * 512], 'x') << "the disk still leads there";
+    freed.push_back({uint32_t(kind), first, count});
+    GetBuffer(0, 1).Change(kWriteFirst)[first] = 'f';
+  }
+
+  MemoryDisk* disk = nullptr;
+  bool refuses = false;
+  std::vector<Request> freed;
+};
+
+TEST(BlockCacheSpace, IsFreeWhenTheDiskHasForgottenIt) {
+  MemoryDisk disk(Pattern(100));
+  FreeingDriver driver(&disk, 30, 40, {});
+  driver.disk = &disk;
+  driver.FreeLater(2, 7);
+  driver.FreeLater(1, 20, 5);
+  driver.FreeLater(1, 10, 4);
+  driver.FreeLater(1, 14, 6);
+  for (const auto& [first, count] : {std::pair{10, 1}, {24, 1}, {9, 2}, {5, 30}}) {
+    EXPECT_EQ(Failure([&] { driver.FreeLater(1, first, count); }).Code(), 0x4000Du) << first;
+  }
+  driver.GetBuffer(3, 1).Change()[0] = 'x';
+  driver.refuses = true;
+  EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kReadFailed.code);
+  driver.refuses = false;
+  driver.Flush();
+  EXPECT_EQ(driver.freed, (std::vector<Request>{{1, 10, 15}, {2, 7, 1}}));
+  EXPECT_EQ(disk.bytes[30 * 512 + 10], 'f');
+  EXPECT_FALSE(driver.FreeSpace()) << "nothing waits any more";
+}
+
 TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
   MemoryDisk disk(std::string(32 * kMiB, 'a'), 4096);
   Driver driver(&disk, 0, 8192, {});
