@@ -7,6 +7,7 @@
 #include "core/common/error_text.h"
 #include "core/common/file_errors.h"
 #include "core/common/guid.h"
+#include "core/common/version.h"
 #include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/loader_file.h"
@@ -100,7 +101,8 @@ void Report(const Common::Error& error, const std::u16string& error_file) {
 }  // namespace
 
 void Run() {
-  Platform::Print(Common::LocalizeMessage(u"Starting IA32 UEFI loader (v.%d.%d.%d)..."), 1, 1, 307);
+  Platform::Print(Common::LocalizeMessage(u"Starting IA32 UEFI loader (v.%d.%d.%d)..."), 1, 1,
+                  VANTREL_BUILD);
   Platform::Print(u"\n");
 
   Common::Error failure;
