@@ -16,9 +16,6 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::Failure kNoLoaderName{0x148001E, u"The loader file name is invalid."};
-constexpr Common::Failure kContext{0x1480020, u"The loader error context."};
-
 constexpr size_t kLargestErrorFile = 0xFFFF;
 constexpr uint32_t kSecondsToRead = 10;  // until the firmware goes on and the text may be gone
 
