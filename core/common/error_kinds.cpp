@@ -1,9 +1,11 @@
+#include <boost/config/helper_macros.hpp>
 #include <cstdlib>
 #include <cstring>
 
 #include "core/common/error_record.h"
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/common/version.h"
 
 namespace Common {
 namespace {
@@ -52,7 +54,7 @@ const char* OnlyModule(const ErrorRecord*) {
   return "$module";
 }
 const char* Module(const ErrorRecord*, const char* name) {
-  return Is(name, "$module") ? "vantrel_efi32_307" : nullptr;
+  return Is(name, "$module") ? "vantrel_efi32_" BOOST_STRINGIZE(VANTREL_BUILD) : nullptr;
 }
 
 struct LoaderContextRecord : ErrorRecord {

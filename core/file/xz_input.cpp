@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Common::SourceFile kHere{"core/file/xzfile"};
+constexpr Common::SourceFile kHere{"core/file/xz_input"};
 
 constexpr uint32_t kBufferSize = 32768;
 

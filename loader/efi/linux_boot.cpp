@@ -17,8 +17,6 @@ namespace EfiLoader {
 namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/linux"};
-constexpr Common::Failure kCorruptedKernel{0x1480002, u"The kernel is corrupted."};
-constexpr Common::Failure kUnsupportedKernel{0x1480003, u"An unsupported kernel version."};
 
 // A 32-bit kernel reaches only this much of the memory before it has its own page tables.
 constexpr uint32_t kHighestAddress = 0x30000000;

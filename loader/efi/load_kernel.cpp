@@ -20,12 +20,6 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::Failure kPartitionNotMounted{0x148000E, u"Failed to mount the partition."};
-constexpr Common::Failure kVolumeNotOpened{0x1480018, u"Failed to open the volume by GUID."};
-constexpr Common::Failure kFolderNotOpened{0x1480019, u"Failed to open the directory of the file."};
-constexpr Common::Failure kFileNotOpened{0x148001A, u"Failed to open the file."};
-constexpr Common::Failure kNotVerified{0x1480017, u"Failed to verify the file signatures."};
-
 constexpr uint32_t kHighestAddress = 0x80000000;
 
 // An archive begins at a multiple of 4, where kernels look for a plain one, and behind four zeros:
@@ -101,11 +95,10 @@ std::unique_ptr<ri_file> LoadKernel::GetFile(const efi::Guid& partition,
   std::unique_ptr<ri_file> file;
   const Common::Error error = OpenOnPartition(partition, path, file);
   if (file) return file;
-  Fdisk::FormatMessage message(
-      Common::LocalizeMessage(u"Cannot get file \"{0}\" from the partition with GUID {1}."));
+  Fdisk::FormatMessage message(Common::LocalizeMessage(kNoPartitionFile.message));
   message.Arg(path);
   message.Arg(WidenBytes(Common::GuidToString(partition)));
-  throw Common::Error(kConfigSource.Stored(683), {0x1480008, message.c_str()}, error);
+  throw Common::Error(kConfigSource.Stored(683), {kNoPartitionFile.code, message.c_str()}, error);
 }
 
 Common::Error LoadKernel::OpenOnPartition(const efi::Guid& partition, const std::u16string& path,

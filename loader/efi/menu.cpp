@@ -12,8 +12,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/menu"};
 
-constexpr Common::Failure kCanceled{0x148000C, u"Canceled"};
-
 constexpr uint32_t kLongestDelay = INT32_MAX / 1000;  // seconds that fit the key wait
 
 // Keyboards deliver the answers with different scan codes.

@@ -7,6 +7,7 @@
 #include "core/common/error_text.h"
 #include "core/common/file_errors.h"
 #include "core/common/guid.h"
+#include "core/common/version.h"
 #include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/loader_file.h"
@@ -14,9 +15,6 @@
 
 namespace EfiLoader {
 namespace {
-
-constexpr Common::Failure kNoLoaderName{0x148001E, u"The loader file name is invalid."};
-constexpr Common::Failure kContext{0x1480020, u"The loader error context."};
 
 constexpr size_t kLargestErrorFile = 0xFFFF;
 constexpr uint32_t kSecondsToRead = 10;  // until the firmware goes on and the text may be gone
@@ -100,7 +98,8 @@ void Report(const Common::Error& error, const std::u16string& error_file) {
 }  // namespace
 
 void Run() {
-  Platform::Print(Common::LocalizeMessage(u"Starting IA32 UEFI loader (v.%d.%d.%d)..."), 1, 1, 307);
+  Platform::Print(Common::LocalizeMessage(u"Starting IA32 UEFI loader (v.%d.%d.%d)..."), 1, 1,
+                  VANTREL_BUILD);
   Platform::Print(u"\n");
 
   Common::Error failure;

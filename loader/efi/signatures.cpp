@@ -16,8 +16,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/signatures"};
 
-constexpr Common::Failure kWrongText{0x1480014, u"Data in the signature file is incorrect."};
-
 constexpr std::string_view kMarker = "BeginSignature:";
 constexpr std::string_view kWhiteSpace = " \n\r";
 

@@ -13,16 +13,6 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::Failure kWrongSize{
-    0x1480010, u"The file size from the signature does not match the real file size."};
-constexpr Common::Failure kWrongKernel{0x1480012, u"An incorrect kernel hash."};
-constexpr Common::Failure kWrongNode{0x1480013,
-                                     u"The RAM disk contains a node of an unexpected type."};
-constexpr Common::Failure kConfigurationFiles{
-    0x148001B, u"The RAM disk contains an unexpected ConfigurationFiles directory."};
-constexpr Common::Failure kRelativePath{0x148001C,
-                                        u"The RAM disk contains an unexpected relative path."};
-
 using namespace std::string_view_literals;
 
 class RamDiskFileFilter : public LinuxEx::InputFilter {

@@ -3,19 +3,11 @@
 #include <cstdint>
 #include <memory>
 
-#include "core/common/error.h"
 #include "loader/efi/boot_parameters.h"
+#include "loader/efi/errors.h"
 
 // The picture that a kernel starts with: a mode of the screen, and where its pixels lie in memory.
 namespace EfiLoader {
-
-inline constexpr Common::Failure kNoGraphics{0x1480004,
-                                             u"Failed to detect the graphic output mode."};
-inline constexpr Common::Failure kNoFramebuffer{
-    0x1480005, u"The current video mode does not support the linear framebuffer."};
-inline constexpr Common::Failure kBadFramebuffer{0x1480006,
-                                                 u"The video framebuffer parameters are invalid."};
-inline constexpr Common::Failure kBadPixelFormat{0x1480007, u"An unsupported pixel format."};
 
 // The largest mode that is wanted.
 struct VideoMode {

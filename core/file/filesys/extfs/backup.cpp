@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/file_errors.h"
 #include "core/common/text.h"
 #include "core/file/filesys/extfs/attributes.h"
-#include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
 
 namespace extfs {

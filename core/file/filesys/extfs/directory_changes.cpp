@@ -1,8 +1,8 @@
 #include <cstring>
 #include <optional>
 
+#include "core/common/file_errors.h"
 #include "core/common/text.h"
-#include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/directory.h"
 #include "core/file/filesys/extfs/directory_block.h"
 #include "core/file/filesys/extfs/driver.h"

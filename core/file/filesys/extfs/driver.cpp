@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/common/file_errors.h"
-#include "core/common/text.h"
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/directory.h"
 #include "core/file/filesys/extfs/file.h"
@@ -52,10 +51,7 @@ void ExtfsDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available)
 }
 
 void ExtfsDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
-  if (units == 0) return;
-  std::u16string label;
-  Common::Utf8ToUtf16(label, super_.volume_name, sizeof(super_.volume_name));
-  buffer[label.copy(buffer, units - 1)] = 0;
+  CopyLabel(buffer, units, super_.volume_name, sizeof(super_.volume_name));
 }
 
 void ExtfsDriver::CheckBlocks(uint64_t block, uint64_t count) const {

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "core/common/clock.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/extfs/attributes.h"
-#include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/framework/errors.h"
 

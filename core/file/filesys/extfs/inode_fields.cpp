@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/file/filesys/extfs/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/extfs/driver.h"
 
 namespace extfs {

@@ -1,6 +1,6 @@
 #include "core/file/filesys/extfs/location.h"
 
-#include "core/file/filesys/extfs/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/extfs/driver.h"
 
 namespace extfs {

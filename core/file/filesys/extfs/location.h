@@ -4,7 +4,7 @@
 
 #include "core/file/filesys/extfs/extent_list.h"
 #include "core/file/filesys/extfs/format.h"
-#include "core/file/filesys/framework/buffer_holder.h"
+#include "core/file/filesys/framework/driver_objects.h"
 
 // Where the blocks of a file lie. An inode says it in one of two ways, and each has a processor
 // that all inodes of a volume share.
@@ -12,8 +12,6 @@ namespace extfs {
 
 class ExtfsDriver;
 class ExtfsInode;
-
-inline constexpr uint64_t kHole = UINT64_MAX;
 
 // Blocks of a file that follow each other on the disk too, or that all read as zeros.
 struct FileRun {

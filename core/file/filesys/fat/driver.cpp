@@ -21,12 +21,8 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
       filter_(filter),
       filter_size_(filter_size) {
   if (BlockSize() < 512) throw NotThisFileSystem(kHere.At());
-  BufferRef own_copy;
-  if (!first_block) {
-    own_copy = GetBuffer(0, 1);
-    first_block = own_copy.Data();
-  }
-  layout_ = fat::ReadLayout(*reinterpret_cast<const fat::BootSector*>(first_block), BlockSize(),
+  const BufferPtr boot = CopyFirstBlock(first_block);
+  layout_ = fat::ReadLayout(*reinterpret_cast<const fat::BootSector*>(boot->data), BlockSize(),
                             VolumeSize());
   table_ = FATHandler::Create(*this);
 }

@@ -157,6 +157,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
                    uint64_t chunk_base);
   void WriteNoCache(const void* from, uint64_t block, uint64_t count);
+  // For a constructor: the volume's first block, which is read when the probe passed none. It stays
+  // out of the cache, where the driver may keep it in a longer run.
+  BufferPtr CopyFirstBlock(const uint8_t* passed);
   // For a file's Read: any bytes of one run of the disk, `offset` counted from the start of the
   // volume. Whole blocks go through ReadNoCache, the rest through the cache by whole chunks. `done`
   // grows by the bytes that came, also before a failure.

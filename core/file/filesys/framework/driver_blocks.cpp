@@ -291,6 +291,16 @@ void FileSystemDriver::WriteBytes(const void* from, uint64_t offset, uint64_t co
   }
 }
 
+FileSystemDriver::BufferPtr FileSystemDriver::CopyFirstBlock(const uint8_t* passed) {
+  BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
+  if (passed) {
+    memcpy(copy->data, passed, BlockSize());
+  } else {
+    ReadNoCache(copy->data, 0, 1, 1, 0);
+  }
+  return copy;
+}
+
 void FileSystemDriver::WriteZeros(uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckRange(block, count);

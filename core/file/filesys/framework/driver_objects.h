@@ -57,6 +57,10 @@ struct SetTimesRequest : ioctl_request {
   int64_t access;
 };
 
+// In place of a block's number: the blocks of a hole lie nowhere on the volume, or hold nothing yet,
+// and read as zeros.
+inline constexpr uint64_t kHole = UINT64_MAX;
+
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
 // registered object, and the destructor takes it out again. It ends with its last holder: the
 // streams on it, and whoever else needs the file.
@@ -64,8 +68,8 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
  public:
   virtual uint64_t Size() = 0;
   // Where the byte at `offset`, a multiple of the block size, lies, and how many blocks follow it
-  // in one piece, its own included. kEndOfFile past the end, kNotSupported for a file without
-  // blocks.
+  // in one piece, its own included. In a hole `first_block` is kHole, and the count tells how many
+  // blocks it goes on for. kEndOfFile past the end, kNotSupported for a file without blocks.
   virtual void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) = 0;
   // Delivers less than `count` only at the end of the file. Bytes moved before a failure are
   // counted in `done`, which is 0 at the call. What is aligned goes through ReadNoCache, one call a

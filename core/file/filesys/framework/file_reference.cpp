@@ -79,7 +79,8 @@ void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_
     throw;
   }
   if (count == 0) return;
-  const uint64_t taken = driver_->PrefetchBlocks(first, std::min(count, blocks));
+  count = std::min(count, blocks);
+  const uint64_t taken = first == kHole ? count : driver_->PrefetchBlocks(first, count);
   if (taken == 0 || taken >= blocks) return;
   const uint64_t covered = taken * block_size - in_block;
   ahead_start_ = offset + covered;

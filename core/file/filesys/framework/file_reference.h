@@ -6,7 +6,7 @@
 
 // "GSEC": the blocks in which the current position lies.
 struct FileLocationRequest : ioctl_request {
-  uint64_t first_block;
+  uint64_t first_block;  // or kHole
   uint64_t block_count;
   bool flag;  // always false
 };

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "core/common/text.h"
 #include "core/file/filesys/framework/directory_handle.h"
 
 namespace {
@@ -154,4 +155,12 @@ std::unique_ptr<rio_dir> FileSystemDriverPosix::OpenDirectory(const char16_t* pa
 
 int FileSystemDriverPosix::CompareNames(const file_identifier& a, const file_identifier& b) {
   return std::u16string_view(a.Name()).compare(b.Name());
+}
+
+void FileSystemDriverPosix::CopyLabel(char16_t* buffer, uint32_t units, const char* field,
+                                      uint32_t size) {
+  if (units == 0) return;
+  std::u16string label;
+  Common::Utf8ToUtf16(label, field, size);
+  buffer[label.copy(buffer, units - 1)] = 0;
 }

@@ -21,6 +21,10 @@ class FileSystemDriverPosix : public FileSystemDriver {
   std::unique_ptr<rio_dir> OpenDirectory(const char16_t* path) override;
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
 
+ protected:
+  // For GetVolumeLabel: from a UTF-8 field of the volume's own.
+  static void CopyLabel(char16_t* buffer, uint32_t units, const char* field, uint32_t size);
+
  private:
   class DirReference;
 };

@@ -4,7 +4,7 @@
 #include <bit>
 #include <boost/endian/conversion.hpp>
 
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {

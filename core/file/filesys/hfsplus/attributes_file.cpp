@@ -1,6 +1,6 @@
 #include "core/file/filesys/hfsplus/attributes_file.h"
 
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/file_errors.h"
 #include "core/common/text.h"
-#include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 
 namespace hfsplus {
 namespace {

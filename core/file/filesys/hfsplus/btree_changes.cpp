@@ -1,5 +1,5 @@
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/btree.h"
-#include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 // How records come into a tree and leave it. The index record of a node has the node's first key,

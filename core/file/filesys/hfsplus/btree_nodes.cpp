@@ -1,7 +1,7 @@
 #include <bit>
 
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/btree.h"
-#include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 // How a tree gets its nodes and gives them back, and how the file grows and is written. A map with

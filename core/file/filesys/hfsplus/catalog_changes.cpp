@@ -1,5 +1,5 @@
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/catalog_file.h"
-#include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {

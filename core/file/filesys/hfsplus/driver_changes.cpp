@@ -1,5 +1,5 @@
 #include "core/common/clock.h"
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/journal.h"

@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "core/file/filesys/hfsplus/checks.h"
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {

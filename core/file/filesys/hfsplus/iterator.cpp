@@ -1,7 +1,7 @@
 #include "core/file/filesys/hfsplus/iterator.h"
 
+#include "core/common/file_errors.h"
 #include "core/common/text.h"
-#include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/file.h"

@@ -30,8 +30,11 @@ FileSystemDriverRef ProbeFileSystem(VolumeSource source, std::initializer_list<F
   if (!source.first_block) {
     const uint32_t size = source.disk->GetBlockSize();
     first_block = FileSystemBufferHolder::NewBuffer(size, size);
-    if (source.disk->IoOp(Fdisk::kRead, source.start, first_block->data, 1).Code() != 0)
+    const Common::Error error = source.disk->IoOp(Fdisk::kRead, source.start, first_block->data, 1);
+    if (error.Code() != 0) {
+      if (source.reason) *source.reason = error;
       return nullptr;
+    }
     source.first_block = first_block->data;
   }
   for (const Factory create : factories) {

@@ -14,7 +14,7 @@ struct VolumeSource {
   const uint8_t* first_block = nullptr;  // when it has been read already
   const uint8_t* filter = nullptr;       // what it says is the driver's affair
   uint32_t filter_size = 0;
-  // Receives why the volume can't be mounted, if a driver knows its file system.
+  // Receives why the volume can't be mounted, if a driver knows its file system or the disk fails.
   Common::Error* reason = nullptr;
 };
 
@@ -35,7 +35,7 @@ struct FileSystemFactory {
   uint16_t types;  // bit n: makes drivers for type n of the resize engine
 
   // Mount the volume and open its root directory, or answer null; then `reason` tells why, if a
-  // driver knows the file system.
+  // driver knows the file system or the disk fails.
 
   // The disk goes over to the driver that takes it; else it stays with the caller.
   std::unique_ptr<rio_dir> OpenFileSystemRoot(std::unique_ptr<Fdisk::SimpleDisk>& disk,

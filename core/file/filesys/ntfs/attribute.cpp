@@ -192,14 +192,14 @@ void Attribute::GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t
     throw Common::Error(kHere.At(), Common::kEndOfFile);
   }
   if (offset >= initialized_) {
-    *first_block = Run::kHole;
+    *first_block = kHole;
     *block_count = (size_ - offset + block_size - 1) / block_size;
     return;
   }
   const uint64_t sectors = driver_.SectorsPerCluster();
   const Run& run = FindRun(offset / driver_.ClusterSize());
   const uint64_t skipped = offset / block_size - run.vcn * sectors;
-  *first_block = run.IsHole() ? Run::kHole : run.lcn * sectors + skipped;
+  *first_block = run.IsHole() ? kHole : run.lcn * sectors + skipped;
   *block_count = std::min(run.length * sectors - skipped,
                           (initialized_ - offset + block_size - 1) / block_size);
 }

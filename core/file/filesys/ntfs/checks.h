@@ -9,11 +9,6 @@ namespace ntfs {
 
 using Bytes = std::span<const uint8_t>;
 
-// For what a sound volume always fulfils.
-inline void Require(bool holds, const Common::ErrorLocation& at) {
-  if (!holds) throw Common::Error(at, Common::kFileCorrupted);
-}
-
 // The structure that lies `offset` bytes into the data. Raises "The file is corrupted." unless it
 // lies there whole.
 template <class T>

@@ -40,6 +40,19 @@ const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValu
   return found == names.end() ? nullptr : &*found;
 }
 
+// What goes together when a directory loses an entry: the file's name that the entry shows, and its
+// partner if it has one.
+std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) {
+  const auto own = std::ranges::find_if(names, [&](const NameValue& other) {
+    return NameOf(other).parent == NameOf(key).parent &&
+           LettersOf(NameOf(other)) == LettersOf(NameOf(key));
+  });
+  Require(own != names.end(), kHere.At());
+  std::vector<NameValue> link{*own};
+  if (const NameValue* partner = FindPartner(names, *own)) link.push_back(*partner);
+  return link;
+}
+
 }  // namespace
 
 // Files of the system count as not existing, as when they're opened, and its own never lose a name.
@@ -120,19 +133,11 @@ void NTFSDirectory::RemoveDir(const std::u16string& name) {
   RemoveLink(position);
 }
 
-// With its partner, a short name or a long one.
 void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
-  const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
-  const auto name = std::ranges::find_if(change.Names(), [&](const NameValue& other) {
-    return NameOf(other).parent == NameOf(key).parent &&
-           LettersOf(NameOf(other)) == LettersOf(NameOf(key));
-  });
-  Require(name != change.Names().end(), kHere.At());
-  const NameValue* const found = FindPartner(change.Names(), *name);
-  const std::optional<NameValue> partner = found ? std::optional(*found) : std::nullopt;
-  change.Remove(Tree(), *name);
-  if (partner) change.Remove(Tree(), *partner);
+  for (const NameValue& name : FindLink(change.Names(), Tree().Key(position))) {
+    change.Remove(Tree(), name);
+  }
   change.Store();
 }
 
@@ -143,20 +148,12 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
   const ITreeT::Position position = FindForChange(name);
   const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
-  const auto own = std::ranges::find_if(change.Names(), [&](const NameValue& other) {
-    return NameOf(other).parent == NameOf(key).parent &&
-           LettersOf(NameOf(other)) == LettersOf(NameOf(key));
-  });
-  Require(own != change.Names().end(), kHere.At());
-  const NameValue old = *own;
-  const NameValue* const found = FindPartner(change.Names(), old);
-  const std::optional<NameValue> partner = found ? std::optional(*found) : std::nullopt;
+  const std::vector<NameValue> old = FindLink(change.Names(), key);
   ntfs::FileName header = NameOf(key);
   header.parent = new_directory.GetFileReference();
   header.name_space = kPosixName;
   change.Add(new_directory.Tree(), MakeName(header, new_name));
-  change.Remove(Tree(), old);
-  if (partner) change.Remove(Tree(), *partner);
+  for (const NameValue& old_name : old) change.Remove(Tree(), old_name);
   change.Store();
 }
 

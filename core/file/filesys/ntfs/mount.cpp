@@ -53,13 +53,7 @@ NTFSDriver::NTFSDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64
     : FileSystemDriverWindows(disk, partition_start, volume_size, cache_key),
       filter_(filter, filter_size) {
   if (BlockSize() < 512) throw NotThisFileSystem(kHere.At());
-  // Cluster 0, which the cache may want to hold, overlaps the first block.
-  const BufferPtr own_copy = NewBuffer(BlockSize(), BlockSize());
-  if (!first_block) {
-    ReadNoCache(own_copy->data, 0, 1, 1, 0);
-    first_block = own_copy->data;
-  }
-  ReadBootSector(*reinterpret_cast<const BootSector*>(first_block));
+  ReadBootSector(*reinterpret_cast<const BootSector*>(CopyFirstBlock(first_block)->data));
   OpenMft();
   ReadUpcaseTable();
   const auto volume = OpenSystemRecord(kVolumeRecord)->NeedAttribute(kVolumeInformation);

@@ -36,7 +36,7 @@ const Run& RunList::Find(uint64_t vcn) const {
 void RunList::Append(uint64_t lcn, uint64_t length) {
   if (!runs_.empty()) {
     Run& last = runs_.back();
-    if (last.IsHole() ? lcn == Run::kHole : last.lcn + last.length == lcn) {
+    if (last.IsHole() ? lcn == kHole : last.lcn + last.length == lcn) {
       last.length += length;
       return;
     }
@@ -99,7 +99,7 @@ void RunList::Decode(Bytes pairs, uint64_t end) {
       const int64_t distance = DecodeNumber(pairs.subspan(1 + length_size, lcn_size));
       Require(!__builtin_add_overflow(lcn, distance, &lcn) && lcn >= 0, kHere.At());
     }
-    if (length) Append(lcn_size ? uint64_t(lcn) : Run::kHole, uint64_t(length));
+    if (length) Append(lcn_size ? uint64_t(lcn) : kHole, uint64_t(length));
     pairs = pairs.subspan(1 + length_size + lcn_size);
   }
   Require(End() == end, kHere.At());

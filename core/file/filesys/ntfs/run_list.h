@@ -3,15 +3,14 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/ntfs/checks.h"
 
 namespace ntfs {
 
 // Clusters of a value that lie in one piece on the volume, or are a hole.
 struct Run {
-  static constexpr uint64_t kHole = ~uint64_t(0);
-
-  uint64_t lcn;  // where they begin on the volume
+  uint64_t lcn;  // where they begin on the volume, or kHole
   uint64_t vcn;  // and in the value
   uint64_t length;
 

@@ -13,11 +13,6 @@ using Bytes = std::span<const uint8_t>;
 
 inline constexpr Common::SourceFile kBytesSource{"core/file/filesys/refs/bytes"};
 
-// For what a sound volume always fulfils.
-inline void Require(bool holds, const Common::ErrorLocation& at) {
-  if (!holds) throw Common::Error(at, Common::kFileCorrupted);
-}
-
 inline bool Contains(Bytes bytes, uint64_t offset, uint64_t size) {
   return offset <= bytes.size() && size <= bytes.size() - offset;
 }

@@ -72,7 +72,7 @@ void ReFSMappedFile::GetPhysLocation(uint64_t offset, uint64_t* first_block,
     throw Common::Error(kHere.At(), Common::kEndOfFile);
   }
   uint64_t end = size_;
-  *first_block = kNoBlock;
+  *first_block = kHole;
   if (offset < valid_size_) {
     const Stretch stretch = FindStretch(offset);
     if (stretch.kind == Stretch::kInMemory) throw Common::Error(kHere.At(), Common::kNotSupported);

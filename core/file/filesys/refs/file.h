@@ -33,8 +33,6 @@ class ReFSMappedFile : public ReFSFile {
   uint64_t GetStartSector() override;
 
  protected:
-  static constexpr uint64_t kNoBlock = UINT64_MAX;
-
   // A stretch of the file that's read in one way. All in bytes.
   struct Stretch {
     uint64_t start;  // in the file

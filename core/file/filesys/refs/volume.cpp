@@ -98,12 +98,8 @@ void ReFSVolume::ReadUnits(uint8_t* to, uint64_t position, uint64_t offset, uint
 }
 
 BootSector ReFSVolume::ReadBootSector(const uint8_t* first_block, uint8_t major_version) {
-  BufferRef run;
-  if (!first_block) {
-    run = GetBuffer(0, 1);
-    first_block = run.Data();
-  }
-  const Bytes sector(first_block, BlockSize());
+  const BufferPtr copy = CopyFirstBlock(first_block);
+  const Bytes sector(copy->data, BlockSize());
   const BootSector boot = At<BootSector>(sector);
   if (memcmp(boot.name, "ReFS", sizeof(boot.name)) != 0 || boot.zero != 0 ||
       memcmp(boot.identifier, "FSRS", sizeof(boot.identifier)) != 0 ||

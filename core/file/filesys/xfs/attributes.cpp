@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/file/filesys/xfs/checks.h"
+#include "core/common/file_errors.h"
 
 namespace {
 

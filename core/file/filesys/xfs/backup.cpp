@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "core/file/filesys/xfs/checks.h"
+#include "core/common/file_errors.h"
 
 namespace {
 
@@ -61,7 +61,7 @@ void XFSDriver::Backupper::Expect(Kind next, uint32_t bytes, uint32_t boundary) 
 // With room for the longest target.
 void XFSDriver::Backupper::ExpectPosix() {
   const uint64_t units = inode_->FileType() == kSymbolicLink ? uint64_t(inode_->Record().size) : 0;
-  xfs::Require(units <= StatIterator::kLongestTarget, kHere.At());
+  Require(units <= StatIterator::kLongestTarget, kHere.At());
   Expect(kPosix, uint32_t(28 + units * sizeof(char16_t)));
 }
 
@@ -194,8 +194,8 @@ uint32_t XFSDriver::FileBackupper::ReadRun(uint8_t* buffer) {
   const uint64_t piece_end = start + size / block_size;
   while (position_ < piece_end) {
     ExtentLocator::Piece piece;
-    xfs::Require(locator_.Find(position_, piece_end, piece) && piece.file_block == position_,
-                 kHere.At());
+    Require(locator_.Find(position_, piece_end, piece) && piece.file_block == position_,
+            kHere.At());
     driver_.ReadNoCache(buffer + (position_ - start) * block_size,
                         driver_.BlockToSector(piece.block, piece.count), piece.count * per_block,
                         per_block, 0);

@@ -1,7 +1,7 @@
 #include "core/file/filesys/xfs/directory.h"
 
+#include "core/common/file_errors.h"
 #include "core/file/filesys/xfs/backup.h"
-#include "core/file/filesys/xfs/checks.h"
 #include "core/file/filesys/xfs/file.h"
 
 namespace {
@@ -14,7 +14,7 @@ XFSDriver::Directory::Directory(XFSDriver& driver, uint64_t id)
     : DirectoryObject(driver, id),
       driver_(driver),
       inode_(new Inode(driver, id ? id : driver.GetRootId())) {
-  xfs::Require(inode_->FileType() == kDirectory, kHere.At());
+  Require(inode_->FileType() == kDirectory, kHere.At());
 }
 
 std::unique_ptr<XFSDriver::StatIterator> XFSDriver::Directory::DoGetIterator() {

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/common/text.h"
 #include "core/file/filesys/xfs/checks.h"
 #include "core/file/filesys/xfs/directory.h"
 #include "core/file/filesys/xfs/file.h"
@@ -33,10 +32,7 @@ void XFSDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
 }
 
 void XFSDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
-  if (units == 0) return;
-  std::u16string label;
-  Common::Utf8ToUtf16(label, super_.volume_name, sizeof(super_.volume_name));
-  buffer[label.copy(buffer, units - 1)] = 0;
+  CopyLabel(buffer, units, super_.volume_name, sizeof(super_.volume_name));
 }
 
 void XFSDriver::PrepareToWrite() {

@@ -11,8 +11,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/xfs/file"};
 
-constexpr uint64_t kHole = UINT64_MAX;
-
 }  // namespace
 
 XFSDriver::File::File(XFSDriver& driver, const InodeRef& inode)

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/file_errors.h"
 #include "core/common/text.h"
-#include "core/file/filesys/xfs/checks.h"
 #include "core/file/filesys/xfs/file.h"
 #include "core/file/identifier.h"
 

@@ -29,12 +29,7 @@ XFSDriver::XFSDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
                      uint32_t cache_key, const uint8_t* first_block)
     : FileSystemDriverPosix(disk, partition_start, partition_size, cache_key) {
   if (BlockSize() < sizeof(super_)) throw NotThisFileSystem(kHere.At());
-  if (first_block) {
-    memcpy(&super_, first_block, sizeof(super_));
-  } else {
-    super_ = GetBuffer(0, 1).At<SuperBlock>(0);
-    DiscardBuffer(0);
-  }
+  memcpy(&super_, CopyFirstBlock(first_block)->data, sizeof(super_));
   if (super_.magic != kSuperBlockMagic) throw NotThisFileSystem(kHere.At());
   CheckFeatures();
   CheckGeometry();

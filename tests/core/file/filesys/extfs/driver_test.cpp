@@ -309,7 +309,7 @@ TEST(Extfs, TellsWhereAFileLies) {
 
   FileLocationRequest location{{RequestCode("GSEC")}, 0, 0, false};
   file->IOCTL(&location);
-  EXPECT_EQ(location.first_block, UINT64_MAX);
+  EXPECT_EQ(location.first_block, kHole);
   EXPECT_EQ(location.block_count, 16u);
   file->Seek(8192 + 512);
   file->IOCTL(&location);

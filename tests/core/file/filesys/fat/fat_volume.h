@@ -17,7 +17,7 @@ inline std::string RunFatTools(const std::string& script, const std::string& inp
       "set -e; export PATH=$PATH:/usr/sbin LC_ALL=C.UTF-8 MTOOLS_SKIP_CHECK=1\n" + script, input);
 }
 
-inline const FileSystemFactory& fat_factory = FileSystemFactoryTable[3];
+inline const FileSystemFactory fat_factory{CreateFATDriver, 0};
 
 // A volume in memory that the real tools made. A test can damage it before it's mounted.
 class FatVolume {

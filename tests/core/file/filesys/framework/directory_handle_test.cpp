@@ -312,7 +312,9 @@ TEST(ReadAhead, OrdersOneRunAfterTheOther) {
   };
   MemoryDisk memory(Contents());
   Prefetching disk(memory);
-  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, Tree());
+  SmallTree tree = Tree();
+  tree.entries.push_back({u"sparse", 0, kPlainFile, 8 * 512, {{kHole, 4}, {30, 4}}});
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, tree);
   const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
   const std::unique_ptr<ri_file> file(root->Open(u"boot/vmlinuz", false));
   ReadAheadRequest request{{RequestCode("ADVS")}, 0, file->GetSize(), 1};
@@ -322,6 +324,15 @@ TEST(ReadAhead, OrdersOneRunAfterTheOther) {
   EXPECT_FALSE(file->HasError());
   EXPECT_EQ(data, Contents().substr(8 * 512, 2048) + Contents().substr(20 * 512, 612));
   EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{8, 4}, {20, 2}}));
+
+  disk.orders.clear();
+  const std::unique_ptr<ri_file> sparse(root->Open(u"sparse", false));
+  request.length = sparse->GetSize();
+  sparse->IOCTL(&request);
+  sparse->Seek(4 * 512);
+  sparse->Read(data.data(), 512);
+  EXPECT_FALSE(sparse->HasError());
+  EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{30, 4}})) << "past the hole";
 }
 
 TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {

@@ -32,8 +32,8 @@ class HFSPlusVolume {
   Simulated::MemoryDisk disk;
 
   std::unique_ptr<rio_dir> Mount(Common::Error* reason = nullptr) {
-    return FileSystemFactoryTable[4].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1,
-                                                               reason);
+    const FileSystemFactory factory{CreateHFSPlusDriver, 0};
+    return factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
   }
 
   hfsplus::VolumeHeader& Header() { return At<hfsplus::VolumeHeader>(1024); }

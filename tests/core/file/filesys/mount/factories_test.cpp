@@ -58,8 +58,10 @@ TEST(Mount, TellsWhyAKnownVolumeIsRefused) {
 TEST(Mount, DeclinesAnUnreadableDisk) {
   MemoryDisk disk(std::string(64 * 512, 'x'));
   disk.Fail(1);
-  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 2, 10), nullptr);
+  Common::Error error;
+  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 2, 10, &error), nullptr);
   EXPECT_EQ(disk.requests.size(), 1u);
+  EXPECT_EQ(error.Code(), 0x10D007u) << "the disk's own";
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
                                input);
 }
 
-inline const FileSystemFactory& ntfs_factory = FileSystemFactoryTable[5];
+inline const FileSystemFactory ntfs_factory{CreateNTFSDriver, 0};
 
 // A volume in memory that the real tools made.
 struct NtfsVolume {

@@ -162,7 +162,7 @@ edit 'path /file' core.size 100000)");
     EXPECT_EQ(count, 3 * 8 - 1u);
     EXPECT_EQ(volume.disk.bytes.substr(block * 512, 8), "156\n157\n") << "what the file has there";
     file->GetPhysLocation(3 * 4096, &block, &count);
-    EXPECT_EQ(block, UINT64_MAX);
+    EXPECT_EQ(block, kHole);
     EXPECT_EQ(count, (25 - 3) * 8u);
     const auto map = file->GetAllocationMap(5, UINT64_MAX);
     const auto* numbers = reinterpret_cast<const uint64_t*>(map.get());
