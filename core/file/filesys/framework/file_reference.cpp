@@ -66,6 +66,7 @@ void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* g
 
 void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_t length) {
   ahead_start_ = ahead_length_ = 0;
+  if (!driver_->ReadsAhead()) return;
   if (length == 0 || int64_t(length) < 0 || int64_t(offset) < 0) return;
   const uint32_t block_size = driver_->BlockSize();
   const uint64_t in_block = offset % block_size;
