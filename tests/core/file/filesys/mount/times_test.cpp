@@ -72,11 +72,12 @@ std::string MakeExt() {
 }
 
 std::string MakeXfs() {
-  return XFSVolume("mkdir tree; touch tree/file; make 16M; set_time() { edit 'path /file' $*; }" +
-                   ("\nset_time v3.crtime.sec " + std::to_string(kCreated)) +
-                   ("\nset_time core.mtime.sec " + std::to_string(kModified)) +
-                   ("\nset_time core.ctime.sec " + std::to_string(kChanged)) +
-                   ("\nset_time core.atime.sec " + std::to_string(kAccessed)))
+  return XFSVolume(std::string("mkdir tree; touch tree/file; make 16M -m bigtime=0\n") +
+                   "set_time() { edit 'path /file' $1.sec $(printf '#%08x' $2); }" +
+                   ("\nset_time v3.crtime " + std::to_string(kCreated)) +
+                   ("\nset_time core.mtime " + std::to_string(kModified)) +
+                   ("\nset_time core.ctime " + std::to_string(kChanged)) +
+                   ("\nset_time core.atime " + std::to_string(kAccessed)))
       .disk.bytes;
 }
 
