@@ -11,6 +11,7 @@
 #include "tests/core/file/filesys/fat/fat_volume.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/frozen_clock.h"
 #include "tests/simulated/known_changes.h"
 
 namespace {
@@ -35,57 +36,55 @@ void PrintTo(const Format& format, std::ostream* out) {
   *out << format.name;
 }
 
-constexpr char kRepairFat[] = R"(
-    for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
-    tail -n 1 log)";
-constexpr char kRepairExt[] = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log";
-constexpr char kRepairNtfs[] = "ntfsfix $image >log 2>&1 || tail -n 1 log";
+constexpr Format Fat(const char* name, const char* make) {
+  return {.name = name,
+          .factory = FileSystemFactoryTable[3],
+          .run_tools = RunFatTools,
+          .make = make,
+          .repair = R"(
+              for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
+              tail -n 1 log)",
+          .abilities = {.replaces_at_once = false}};
+}
+constexpr Format kFat16 =
+    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; mcopy -s -i $image $tree/* ::/");
+constexpr Format kFat32 =
+    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; mcopy -s -i $image $tree/* ::/");
 
-constexpr Format kFormats[] = {
-    {"Fat16",
-     FileSystemFactoryTable[3],
-     RunFatTools,
-     "mkfs.fat -C -F 16 -s 1 $image 2500 >&2; mcopy -s -i $image $tree/* ::/",
-     kRepairFat,
-     {.replaces_at_once = false}},
-    {"Fat32",
-     FileSystemFactoryTable[3],
-     RunFatTools,
-     "mkfs.fat -C -F 32 -s 1 $image 34000 >&2; mcopy -s -i $image $tree/* ::/",
-     kRepairFat,
-     {.replaces_at_once = false}},
-    {"Ext2", FileSystemFactoryTable[2], RunScript, "make -t ext2 -b 1024 -d $tree $image 2M",
-     kRepairExt},
-    // With indexes in its large directories.
-    {"Ext4", FileSystemFactoryTable[2], RunScript,
-     "make -t ext4 -b 1024 -J size=1 -d $tree $image 4M; e2fsck -fyD $image >log || [ $? = 1 ]",
-     kRepairExt},
-    {"Ntfs512",
-     FileSystemFactoryTable[5],
-     RunNtfsTools,
-     "cp -r $tree tree; make 4M -c 512; fill; cp v.img $image",
-     kRepairNtfs,
-     {},
-     true,
-     {"rename boot Boot", "rename kernel Kernel"}},
-    {"Ntfs4K",
-     FileSystemFactoryTable[5],
-     RunNtfsTools,
-     "cp -r $tree tree; make 4M -c 4096; fill; cp v.img $image",
-     kRepairNtfs,
-     {},
-     true,
-     {"rename boot Boot", "rename kernel Kernel"}},
-    // There is no check program for it: it must read as it is.
-    {"HFSPlus",
-     FileSystemFactoryTable[4],
-     RunHFSPlusTools,
-     "$scripts/make_volume.py $image 4 nodes=16",
-     "",
-     {},
-     false,
-     {"rename from/full to/full", ""}},
-};
+constexpr Format Ext(const char* name, const char* make) {
+  return {.name = name,
+          .factory = FileSystemFactoryTable[2],
+          .run_tools = RunScript,
+          .make = make,
+          .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log"};
+}
+constexpr Format kExt2 = Ext("Ext2", "make -t ext2 -b 1024 -d $tree $image 2M");
+// With indexes in its large directories.
+constexpr Format kExt4 = Ext("Ext4", R"(
+    make -t ext4 -b 1024 -J size=1 -d $tree $image 4M
+    e2fsck -fyD $image >log 2>&1 || [ $? = 1 ])");
+
+constexpr Format Ntfs(const char* name, const char* make) {
+  return {.name = name,
+          .factory = FileSystemFactoryTable[5],
+          .run_tools = RunNtfsTools,
+          .make = make,
+          .repair = "ntfsfix $image >log 2>&1 || tail -n 1 log",
+          .refused_steps = {"rename boot Boot", "rename kernel Kernel"}};
+}
+constexpr Format kNtfs512 =
+    Ntfs("Ntfs512", "cp -r $tree tree; make 4M -c 512; fill; cp v.img $image");
+constexpr Format kNtfs4K =
+    Ntfs("Ntfs4K", "cp -r $tree tree; make 4M -c 4096; fill; cp v.img $image");
+
+// There is no check program for it: it must read as it is.
+constexpr Format kHFSPlus{.name = "HFSPlus",
+                          .factory = FileSystemFactoryTable[4],
+                          .run_tools = RunHFSPlusTools,
+                          .make = "$scripts/make_volume.py $image 4 nodes=16",
+                          .repair = "",
+                          .takes_a_tree = false,
+                          .refused_steps = {"rename from/full to/full", ""}};
 
 struct Scenario {
   const char* name;
@@ -168,70 +167,95 @@ std::string Hex(uint32_t code) {
   return text;
 }
 
-class Interruptions : public testing::TestWithParam<std::tuple<Format, Scenario>> {
- protected:
-  Interruptions() {
+// A volume as it is before the first step of a scenario.
+struct Volume {
+  SparseDisk disk;
+  KnownTree tree;
+};
+
+// A folder for the images that the tools work on.
+class Workshop {
+ public:
+  explicit Workshop(const Format& format) : format_(format) {
     if (!mkdtemp(folder_.data())) throw std::runtime_error("no temporary folder");
     image_ = folder_ + "/image";
-    std::vector<std::string> steps = scenario_.steps;
-    std::erase_if(steps, [&](const std::string& step) {
-      return std::ranges::count(format_.refused_steps, step) > 0;
-    });
+  }
+  ~Workshop() { std::filesystem::remove_all(folder_); }
+
+  Volume MakeVolume() const {
     const KnownChanges first({}, FirstSteps());
     const KnownTree& tree = first.Before(first.Steps().size());
-    if (format_.takes_a_tree) {
-      for (const std::string& path : tree.directories) {
-        std::filesystem::create_directories(folder_ + "/tree/" + path);
-      }
-      for (const auto& [path, file] : tree.files) {
-        std::ofstream(folder_ + "/tree/" + path) << file.Contents();
-      }
+    for (const std::string& path : tree.directories) {
+      std::filesystem::create_directories(folder_ + "/tree/" + path);
+    }
+    for (const auto& [path, file] : tree.files) {
+      std::ofstream(folder_ + "/tree/" + path) << file.Contents();
     }
     RunTools(format_.make);
-    volume_ = std::make_unique<SparseDisk>(image_);
-    if (!format_.takes_a_tree) Run(first);
-    // Files in pieces, which lie between each other's.
-    std::vector<std::string> pieces;
+    SparseDisk disk(image_);
+    if (!format_.takes_a_tree) RunAll(first, disk);
+    // Two files whose pieces lie between each other's.
+    std::vector<std::string> steps;
     for (int i = 0; i < 12; ++i) {
-      pieces.insert(pieces.end(), {"append pieces 1100", "append between 1100"});
+      steps.insert(steps.end(), {"append pieces 1100", "append between 1100"});
     }
-    const KnownChanges fragment(tree, pieces);
-    Run(fragment);
-    changes_ = std::make_unique<KnownChanges>(fragment.Before(pieces.size()), steps);
+    const KnownChanges pieces(tree, steps);
+    RunAll(pieces, disk);
+    return {disk, pieces.Before(steps.size())};
   }
-  ~Interruptions() override { std::filesystem::remove_all(folder_); }
 
-  std::string RunTools(const std::string& script) {
+  std::unique_ptr<rio_dir> Mount(Simulated::Disk& disk, Common::Error* reason = nullptr) const {
+    return format_.factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
+  }
+
+  // Repairs a copy of the disk, and tells what is wrong with it then.
+  std::vector<std::string> Judge(const SparseDisk& disk, const KnownChanges& changes, size_t safe,
+                                 size_t begun) const {
+    disk.Save(image_);
+    const std::string faults = RunTools(format_.repair);
+    if (!faults.empty()) return {"the check says: " + faults};
+    Simulated::ImageDisk repaired(image_);
+    repaired.write_protected = true;
+    Common::Error reason;
+    const std::unique_ptr<rio_dir> root = Mount(repaired, &reason);
+    if (!root) return {"it can't be mounted: " + Hex(reason.Code())};
+    return changes.Faults(FoundTree(*root), safe, begun, format_.abilities);
+  }
+
+ private:
+  std::string RunTools(const std::string& script) const {
     return format_.run_tools("tree=" + folder_ + "/tree image=" + image_ + "\n" + script, "");
   }
-
-  std::unique_ptr<rio_dir> Mount(Simulated::Disk& disk) {
-    Common::Error reason;
-    auto root =
-        format_.factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, &reason);
-    if (!root) mount_failure_ = reason.Code();
-    return root;
-  }
-
-  void Run(const KnownChanges& changes) {
-    const std::unique_ptr<rio_dir> root = Mount(*volume_);
+  void RunAll(const KnownChanges& changes, SparseDisk& disk) const {
+    const std::unique_ptr<rio_dir> root = Mount(disk);
     if (!root) throw std::runtime_error("the new volume can't be mounted");
     for (size_t i = 0; i < changes.Steps().size(); ++i) {
       if (changes.Run(*root, i)) throw std::runtime_error(changes.Steps()[i] + " failed");
     }
   }
 
-  // Repairs a copy, and tells what is wrong with it then.
-  std::vector<std::string> Judge(const SparseDisk& disk, const KnownChanges& changes, size_t first,
-                                 size_t last) {
-    disk.Save(image_);
-    const std::string faults = RunTools(format_.repair);
-    if (!faults.empty()) return {"the check says: " + faults};
-    Simulated::ImageDisk repaired(image_);
-    repaired.write_protected = true;
-    const std::unique_ptr<rio_dir> root = Mount(repaired);
-    if (!root) return {"it can't be mounted: " + Hex(mount_failure_)};
-    return changes.Faults(FoundTree(*root), first, last, format_.abilities);
+  const Format& format_;
+  std::string folder_ = std::filesystem::temp_directory_path() / "vantrel-XXXXXX";
+  std::string image_;
+};
+
+class Interruptions : public testing::TestWithParam<std::tuple<Format, Scenario>> {
+ protected:
+  const Volume& NewVolume() const {
+    static std::map<std::string, Volume> known;
+    const std::string name = std::get<0>(GetParam()).name;
+    const auto found = known.find(name);
+    return found != known.end() ? found->second
+                                : known.emplace(name, workshop_.MakeVolume()).first->second;
+  }
+
+  KnownChanges Changes(bool with_flush) const {
+    std::vector<std::string> steps = std::get<1>(GetParam()).steps;
+    std::erase_if(steps, [&](const std::string& step) {
+      return std::ranges::count(std::get<0>(GetParam()).refused_steps, step) > 0;
+    });
+    if (with_flush) steps.push_back("flush");
+    return {NewVolume().tree, steps};
   }
 
   // Returns whether the test should go on.
@@ -246,36 +270,32 @@ class Interruptions : public testing::TestWithParam<std::tuple<Format, Scenario>
     return ++failures_ < kMostFailures;
   }
 
-  const Format& format_ = std::get<0>(GetParam());
-  const Scenario& scenario_ = std::get<1>(GetParam());
-  std::string folder_ = std::filesystem::temp_directory_path() / "vantrel-XXXXXX";
-  std::string image_;
-  std::unique_ptr<SparseDisk> volume_;
-  std::unique_ptr<KnownChanges> changes_;
-  uint32_t mount_failure_ = 0;
+  const Simulated::FrozenClock clock_;
+  const Workshop workshop_{std::get<0>(GetParam())};
   int failures_ = 0;
 };
 
 class PowerCut : public Interruptions {};
 
 TEST_P(PowerCut, CostsNothing) {
-  const std::vector<std::string>& steps = changes_->Steps();
-  SparseDisk disk = *volume_;
+  const KnownChanges changes = Changes(false);
+  const std::vector<std::string>& steps = changes.Steps();
+  SparseDisk disk = NewVolume().disk;
   disk.logs_writes = true;
-  std::vector<size_t> begins;  // of each step, in writes
+  std::vector<size_t> begins;  // of each step and of the unmount, in writes
   {
-    const std::unique_ptr<rio_dir> root = Mount(disk);
+    const std::unique_ptr<rio_dir> root = workshop_.Mount(disk);
     for (size_t i = 0; i < steps.size(); ++i) {
       begins.push_back(disk.log.size());
-      ASSERT_EQ(changes_->Run(*root, i), 0u) << steps[i];
+      ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
     }
     begins.push_back(disk.log.size());
   }
 
-  SparseDisk cut = *volume_;
+  SparseDisk cut = NewVolume().disk;
   std::set<size_t> seen;
-  size_t safe = 0;   // what a flush has brought to the disk
-  size_t begun = 0;  // steps
+  size_t safe = 0;   // the steps that a flush has brought to the disk
+  size_t begun = 0;  // those that may have reached it
   for (size_t write = 1; write <= disk.log.size(); ++write) {
     cut.Apply(disk.log[write - 1]);
     while (begun < steps.size() && begins[begun] < write) ++begun;
@@ -287,7 +307,7 @@ TEST_P(PowerCut, CostsNothing) {
     const std::string step = write > begins.back() ? "the unmount" : steps[begun - 1];
     if (!Tell("cut after write " + std::to_string(write) + " of " +
                   std::to_string(disk.log.size()) + ", in: " + step,
-              Judge(cut, *changes_, safe, begun))) {
+              workshop_.Judge(cut, changes, safe, begun))) {
       break;
     }
   }
@@ -295,78 +315,90 @@ TEST_P(PowerCut, CostsNothing) {
 
 class FailingDisk : public Interruptions {
  protected:
-  // At its end nothing is left to the unmount, which can tell nobody of a failure.
-  KnownChanges WithFlush() const {
-    std::vector<std::string> steps = changes_->Steps();
-    steps.push_back("flush");
-    return {changes_->Before(0), steps};
-  }
+  // For the nth request after the mount. The last step is a flush, so that nothing is left to the
+  // unmount, which can tell nobody of a failure.
+  struct Try {
+    Try(const FailingDisk& test, size_t nth, bool and_all_after)
+        : disk(test.NewVolume().disk), root(test.workshop_.Mount(disk)) {
+      failing = disk.requests.size() + nth;
+      disk.Fail(nth, and_all_after);
+    }
+    bool HasFailed() const { return disk.requests.size() >= failing; }
+    // What failed, and in which step.
+    std::string Describe(const std::string& step) const {
+      const Simulated::Disk::Request& request = disk.requests[failing - 1];
+      const char* const operation = request.operation == Fdisk::kRead    ? "read"
+                                    : request.operation == Fdisk::kWrite ? "write"
+                                                                         : "flush";
+      return operation + (" of " + std::to_string(request.block_count)) + " blocks at " +
+             std::to_string(request.first_block) + ", in: " + step;
+    }
+
+    SparseDisk disk;
+    std::unique_ptr<rio_dir> root;
+    size_t failing;
+  };
 };
 
-std::string Describe(const Simulated::Disk::Request& request) {
-  const char* const operation = request.operation == Fdisk::kRead    ? "read"
-                                : request.operation == Fdisk::kWrite ? "write"
-                                                                     : "flush";
-  return operation + (" of " + std::to_string(request.block_count)) + " blocks at " +
-         std::to_string(request.first_block);
-}
-
 // A step that failed is tried again, and then all is as if nothing had happened.
-TEST_P(FailingDisk, CostsNothingOnce) {
-  const KnownChanges changes = WithFlush();
+TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
+  const KnownChanges changes = Changes(true);
   const std::vector<std::string>& steps = changes.Steps();
+  std::set<size_t> seen;
   for (size_t nth = 1;; ++nth) {
-    SparseDisk disk = *volume_;
-    std::unique_ptr<rio_dir> root = Mount(disk);
-    disk.Fail(nth);
-    const size_t failing = disk.requests.size() + nth;
+    Try with(*this, nth, false);
     std::vector<std::string> faults;
+    std::string failed_step = "the unmount";
     size_t safe = 0;
     size_t i = 0;
     for (; i < steps.size(); ++i) {
-      uint32_t code = changes.Run(*root, i);
-      if (code && disk.requests.size() >= failing) {
-        code = changes.Run(*root, i);
+      const bool had_failed = with.HasFailed();
+      uint32_t code = changes.Run(*with.root, i);
+      const bool fails_now = !had_failed && with.HasFailed();
+      if (fails_now) failed_step = steps[i];
+      // What fails when a file is closed is told by the next flush.
+      if (code && (fails_now || (had_failed && steps[i] == "flush"))) {
+        code = changes.Run(*with.root, i);
         // It had been completed, or the volume takes no changes until it's mounted again.
         if (code == Common::kFileNotFound.code || code == Common::kAlreadyExists.code) code = 0;
-        if (code == Common::kReadOnly.code) break;
       }
+      if (code == Common::kReadOnly.code) break;
       if (code) {
-        faults.push_back(steps[i] + " fails" + (disk.requests.size() < failing ? "" : " again") +
-                         ": " + Hex(code));
+        faults.push_back("then this fails: " + steps[i] + ": " + Hex(code));
         break;
       }
       if (steps[i] == "flush") safe = i + 1;
     }
-    root.reset();
-    if (disk.requests.size() < failing) break;
-    if (faults.empty()) faults = Judge(disk, changes, safe, i);
-    const std::string step = i < steps.size() ? " in: " + steps[i] : "";
-    if (!Tell("request " + std::to_string(nth) + " fails, a " +
-                  Describe(disk.requests[failing - 1]) + step,
+    with.root.reset();
+    if (!with.HasFailed()) break;
+    if (faults.empty() && seen.insert(with.disk.Hash() * 31 + safe * steps.size() + i).second) {
+      faults = workshop_.Judge(with.disk, changes, safe, i);
+    }
+    if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed_step),
               faults)) {
       break;
     }
   }
 }
 
-// What is on the disk then is what a power cut leaves. But somebody must be told.
-TEST_P(FailingDisk, IsToldOfWhenItNeverRecovers) {
-  const KnownChanges changes = WithFlush();
+// What is on the disk then is what a power cut leaves, so that not every request need be tried. But
+// somebody must be told.
+TEST_P(FailingDisk, IsToldOfWhenItDies) {
+  const KnownChanges changes = Changes(true);
   const std::vector<std::string>& steps = changes.Steps();
-  for (size_t nth = 1;; ++nth) {
-    SparseDisk disk = *volume_;
-    std::unique_ptr<rio_dir> root = Mount(disk);
-    disk.Fail(nth, true);
-    const size_t failing = disk.requests.size() + nth;
-    uint32_t code = 0;
-    for (size_t i = 0; i < steps.size(); ++i) code = changes.Run(*root, i);
-    const bool failed = disk.requests.size() >= failing;
-    root.reset();
-    if (!failed) break;
-    if (!code && !Tell("all requests fail from " + std::to_string(nth) + " on, a " +
-                           Describe(disk.requests[failing - 1]),
-                       {"the last flush succeeds"})) {
+  for (size_t nth = 1;; nth += 1 + nth / 8) {
+    Try with(*this, nth, true);
+    std::string failed_step;
+    bool told = false;
+    for (size_t i = 0; i < steps.size(); ++i) {
+      told = changes.Run(*with.root, i) || told;
+      if (failed_step.empty() && with.HasFailed()) failed_step = steps[i];
+    }
+    with.root.reset();
+    if (failed_step.empty()) break;
+    if (!told && !Tell("from request " + std::to_string(nth) + " on all fail, the first a " +
+                           with.Describe(failed_step),
+                       {"every step succeeds"})) {
       break;
     }
   }
@@ -376,8 +408,15 @@ std::string NameOf(const testing::TestParamInfo<std::tuple<Format, Scenario>>& i
   return std::string(std::get<0>(info.param).name) + "_" + std::get<1>(info.param).name;
 }
 
-const auto kAll = testing::Combine(testing::ValuesIn(kFormats), testing::ValuesIn(Scenarios()));
-INSTANTIATE_TEST_SUITE_P(Formats, PowerCut, kAll, NameOf);
-INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk, kAll, NameOf);
+INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
+                         testing::Combine(testing::Values(kFat16, kFat32, kExt2, kExt4, kNtfs512,
+                                                          kNtfs4K, kHFSPlus),
+                                          testing::ValuesIn(Scenarios())),
+                         NameOf);
+// One for each driver.
+INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
+                         testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
+                                          testing::ValuesIn(Scenarios())),
+                         NameOf);
 
 }  // namespace
