@@ -27,6 +27,7 @@ struct Format {
   std::string (*run_tools)(const std::string& script, const std::string& input);
   const char* make;    // the volume $image, with what lies in the folder $tree
   const char* repair;  // $image; prints what it can't mend
+  const char* check;   // $image; prints what isn't sound, unless it's marked as in use
   KnownChanges::Abilities abilities = {};
   bool takes_a_tree = true;  // or the driver itself must bring it there
   const char* refused_steps[2] = {"", ""};
@@ -44,6 +45,7 @@ constexpr Format Fat(const char* name, const char* make) {
           .repair = R"(
               for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
               tail -n 1 log)",
+          .check = "fsck.fat -n $image >log || grep -q 'Dirty bit is set' log || sed -n 2,4p log",
           .abilities = {.replaces_at_once = false}};
 }
 constexpr Format kFat16 =
@@ -56,7 +58,10 @@ constexpr Format Ext(const char* name, const char* make) {
           .factory = FileSystemFactoryTable[2],
           .run_tools = RunScript,
           .make = make,
-          .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log"};
+          .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log",
+          .check = R"(
+              e2fsck -fn $image >log 2>&1 || dumpe2fs -h $image 2>&1 | grep -q 'state: *not clean' ||
+                  grep -v ^Pass log | sed -n 2,4p)"};
 }
 constexpr Format kExt2 = Ext("Ext2", "make -t ext2 -b 1024 -d $tree $image 2M");
 // With indexes in its large directories.
@@ -70,6 +75,9 @@ constexpr Format Ntfs(const char* name, const char* make) {
           .run_tools = RunNtfsTools,
           .make = make,
           .repair = "ntfsfix $image >log 2>&1 || tail -n 1 log",
+          .check = R"(
+              cp $image v.img; (check) 2>faults || ntfsinfo -m v.img | grep -q DIRTY ||
+                  grep -i 'failed\|error' faults)",
           .refused_steps = {"rename boot Boot", "rename kernel Kernel"}};
 }
 constexpr Format kNtfs512 =
@@ -83,6 +91,9 @@ constexpr Format kHFSPlus{.name = "HFSPlus",
                           .run_tools = RunHFSPlusTools,
                           .make = "$scripts/make_volume.py $image 4 nodes=16",
                           .repair = "",
+                          .check = R"(
+                              $scripts/check_volume.py $image 2>log >sums ||
+                                  grep -q 'marked as in use' log || tail -n 3 log)",
                           .takes_a_tree = false,
                           .refused_steps = {"rename from/full to/full", ""}};
 
@@ -208,11 +219,12 @@ class Workshop {
     return format_.factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
   }
 
-  // Repairs a copy of the disk, and tells what is wrong with it then.
+  // Tells what is wrong with a copy of the disk after its repair. It may have to be sound before.
   std::vector<std::string> Judge(const SparseDisk& disk, const KnownChanges& changes, size_t safe,
-                                 size_t begun) const {
+                                 size_t begun, bool sound = false) const {
     disk.Save(image_);
-    const std::string faults = RunTools(format_.repair);
+    std::string faults = sound ? RunTools(format_.check) : "";
+    if (faults.empty()) faults = RunTools(format_.repair);
     if (!faults.empty()) return {"the check says: " + faults};
     Simulated::ImageDisk repaired(image_);
     repaired.write_protected = true;
@@ -372,7 +384,8 @@ TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
     with.root.reset();
     if (!with.HasFailed()) break;
     if (faults.empty() && seen.insert(with.disk.Hash() * 31 + safe * steps.size() + i).second) {
-      faults = workshop_.Judge(with.disk, changes, safe, i);
+      const bool sound = i == steps.size() && failed_step != "the unmount";
+      faults = workshop_.Judge(with.disk, changes, safe, i, sound);
     }
     if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed_step),
               faults)) {
