@@ -6,6 +6,9 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
 #include <system_error>
 
 #include "core/fdisk/efi_status.h"
@@ -16,6 +19,7 @@ namespace Simulated {
 Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
                          uint64_t block_count, uint32_t) {
   requests.push_back({operation, first_block, block_count});
+  if (requests.size() > fails_from_) return EfiStatus2FdiskError(efi::kDeviceError);
   const auto failure = failures_.find(requests.size());
   if (operation != Fdisk::kRead && operation != Fdisk::kWrite) {
     return failure == failures_.end() ? Common::NoError : EfiStatus2FdiskError(efi::kDeviceError);
@@ -39,6 +43,7 @@ Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
     Read(offset, buffer, size);
   } else {
     Write(offset, buffer, size);
+    if (logs_writes) log.push_back({offset, std::string(static_cast<const char*>(buffer), size)});
   }
   bytes_moved += size;
   return failure == failures_.end() ? Common::NoError : EfiStatus2FdiskError(efi::kDeviceError);
@@ -63,6 +68,71 @@ namespace {
 }
 
 }  // namespace
+
+SparseDisk::SparseDisk(const std::string& image_path) {
+  std::ifstream image(image_path, std::ios::binary);
+  std::string piece(kPiece, 0);
+  uint64_t size = 0;
+  while (image.read(piece.data(), kPiece), image.gcount()) {
+    Write(size, piece.data(), size_t(image.gcount()));
+    size += uint64_t(image.gcount());
+  }
+  if (!size) RaiseSystemError(image_path);
+  SetSize(512, size / 512 - 1);
+}
+
+void SparseDisk::Save(const std::string& image_path) const {
+  std::filesystem::remove(image_path);
+  std::ofstream image(image_path, std::ios::binary);
+  for (const auto& [offset, piece] : pieces_) {
+    image.seekp(std::streamoff(offset));
+    image.write(piece.data(), kPiece);
+  }
+  image.close();
+  if (!image) RaiseSystemError(image_path);
+  std::filesystem::resize_file(image_path, (GetLastBlock() + 1) * GetBlockSize());
+}
+
+size_t SparseDisk::Hash() const {
+  size_t hash = 0;
+  for (const auto& [offset, piece] : pieces_) {
+    hash = hash * 31 + offset;
+    hash = hash * 31 + std::hash<std::string_view>()(piece);
+  }
+  return hash;
+}
+
+void SparseDisk::Read(uint64_t offset, void* to, size_t count) {
+  auto* bytes = static_cast<char*>(to);
+  while (count) {
+    const size_t skipped = offset % kPiece;
+    const size_t moved = std::min(count, kPiece - skipped);
+    const auto piece = pieces_.find(offset - skipped);
+    if (piece == pieces_.end()) {
+      memset(bytes, 0, moved);
+    } else {
+      memcpy(bytes, piece->second.data() + skipped, moved);
+    }
+    bytes += moved;
+    offset += moved;
+    count -= moved;
+  }
+}
+
+void SparseDisk::Write(uint64_t offset, const void* from, size_t count) {
+  static const std::string kZeros(kPiece, 0);
+  auto* bytes = static_cast<const char*>(from);
+  while (count) {
+    const size_t skipped = offset % kPiece;
+    const size_t moved = std::min(count, kPiece - skipped);
+    std::string& piece = pieces_.try_emplace(offset - skipped, kZeros).first->second;
+    memcpy(piece.data() + skipped, bytes, moved);
+    if (piece == kZeros) pieces_.erase(offset - skipped);
+    bytes += moved;
+    offset += moved;
+    count -= moved;
+  }
+}
 
 ImageDisk::ImageDisk(const std::string& path, uint32_t block_size)
     : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {

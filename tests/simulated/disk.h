@@ -22,9 +22,12 @@ class Disk : public Fdisk::SimpleDisk {
   uint64_t bytes_moved = 0;
 
   bool write_protected = false;
-  // The nth request from here on (the next is 1) fails with a device error. A torn one has moved
-  // the first half of its blocks by then.
-  void Fail(size_t nth) { failures_[requests.size() + nth] = false; }
+  // The nth request from here on (the next is 1) fails with a device error, or that one and all
+  // after it. A torn one has moved the first half of its blocks by then.
+  void Fail(size_t nth, bool and_all_after = false) {
+    failures_[requests.size() + nth] = false;
+    if (and_all_after) fails_from_ = requests.size() + nth;
+  }
   void Tear(size_t nth) { failures_[requests.size() + nth] = true; }
   // Of the writes alone, the nth from here on is refused, or that one and all after it: a power
   // cut.
@@ -32,6 +35,15 @@ class Disk : public Fdisk::SimpleDisk {
     refused_write_ = writes_ + nth;
     refuse_all_after_ = and_all_after;
   }
+
+  // The log of what reached the disk, for a copy of the volume on which the power was cut between
+  // two writes.
+  struct LoggedWrite {
+    uint64_t offset;
+    std::string bytes;
+  };
+  bool logs_writes = false;
+  std::vector<LoggedWrite> log;
 
   Common::Error IoOp(uint32_t operation, uint64_t first_block, void* buffer, uint64_t block_count,
                      uint32_t extra = 0) override;
@@ -42,6 +54,7 @@ class Disk : public Fdisk::SimpleDisk {
 
  private:
   std::map<size_t, bool> failures_;
+  size_t fails_from_ = SIZE_MAX;
   size_t writes_ = 0;
   size_t refused_write_ = 0;
   bool refuse_all_after_ = false;
@@ -56,6 +69,26 @@ class MemoryDisk : public Disk {
  private:
   void Read(uint64_t offset, void* to, size_t count) override;
   void Write(uint64_t offset, const void* from, size_t count) override;
+};
+
+// Keeps only what isn't zero, so that a copy of a large and nearly empty volume costs little.
+class SparseDisk : public Disk {
+ public:
+  explicit SparseDisk(const std::string& image_path);
+
+  void Apply(const LoggedWrite& write) {
+    Write(write.offset, write.bytes.data(), write.bytes.size());
+  }
+  void Save(const std::string& image_path) const;
+  size_t Hash() const;  // of the contents
+
+ private:
+  static constexpr size_t kPiece = 4096;
+
+  void Read(uint64_t offset, void* to, size_t count) override;
+  void Write(uint64_t offset, const void* from, size_t count) override;
+
+  std::map<uint64_t, std::string> pieces_;  // by offset
 };
 
 // An image file of any size; throws when it can't be opened. Writes reach the file; one that nobody

@@ -1,0 +1,297 @@
+#include "tests/simulated/known_changes.h"
+
+#include <algorithm>
+#include <memory>
+#include <sstream>
+#include <stdexcept>
+
+#include "core/common/file_errors.h"
+#include "core/common/text.h"
+
+namespace Simulated {
+namespace {
+
+constexpr size_t kLine = 16;
+
+std::string Line(uint32_t id, uint32_t version, size_t offset) {
+  char text[kLine + 1];
+  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id % 10'000, version % 100, offset);
+  return text;
+}
+
+// The longest that was asked for, since all others begin as it does.
+const std::string& LongestContents(uint32_t id, uint32_t version, size_t size) {
+  static std::map<std::pair<uint32_t, uint32_t>, std::string> known;
+  std::string& text = known[{id, version}];
+  while (text.size() < size) text += Line(id, version, text.size());
+  return text;
+}
+
+std::u16string Wide(const std::string& text) {
+  std::u16string result;
+  Common::Utf8ToUtf16(result, text.c_str());
+  return result;
+}
+
+struct Step {
+  explicit Step(const std::string& text) {
+    std::istringstream fields(text);
+    std::string last;
+    fields >> verb >> path >> last;
+    if (verb == "rename") {
+      target = last;
+    } else if (!last.empty()) {
+      size = uint32_t(std::stoul(last));
+    }
+  }
+  std::string verb, path, target;
+  uint32_t size = 0;
+};
+
+bool IsBelow(const std::string& path, const std::string& directory) {
+  return path.starts_with(directory + "/");
+}
+
+void Apply(const Step& step, KnownTree& tree) {
+  if (step.verb == "put") {
+    const auto [file, is_new] = tree.files.try_emplace(step.path);
+    if (is_new) {
+      file->second.id = tree.next_id++;
+    } else {
+      ++file->second.version;
+    }
+    file->second.size = step.size;
+  } else if (step.verb == "append") {
+    tree.files.at(step.path).size += step.size;
+  } else if (step.verb == "remove") {
+    if (!tree.files.erase(step.path)) throw std::logic_error("no " + step.path);
+  } else if (step.verb == "mkdir") {
+    tree.directories.insert(step.path);
+  } else if (step.verb == "rmdir") {
+    if (!tree.directories.erase(step.path)) throw std::logic_error("no " + step.path);
+  } else if (step.verb == "rename" && tree.files.contains(step.path)) {
+    tree.files[step.target] = tree.files[step.path];
+    tree.files.erase(step.path);
+  } else if (step.verb == "rename") {
+    if (!tree.directories.contains(step.path)) throw std::logic_error("no " + step.path);
+    const auto moved = [&](const std::string& path) {
+      const bool moves = path == step.path || IsBelow(path, step.path);
+      return moves ? step.target + path.substr(step.path.size()) : path;
+    };
+    KnownTree after;
+    after.next_id = tree.next_id;
+    for (const auto& [path, file] : tree.files) after.files[moved(path)] = file;
+    for (const std::string& path : tree.directories) after.directories.insert(moved(path));
+    tree = std::move(after);
+  } else if (step.verb != "flush") {
+    throw std::logic_error("what is " + step.verb + "?");
+  }
+}
+
+uint32_t Write(rio_dir& root, rio_file* opened, const std::string& contents, uint32_t from) {
+  const std::unique_ptr<rio_file> file(opened);
+  if (!file) return root.TakeError().Code();
+  if (from) file->Seek(from);
+  file->Write(contents.data() + from, uint32_t(contents.size()) - from);
+  return file->TakeError().Code();
+}
+
+// What the steps in question tell of one file.
+struct History {
+  std::set<std::string> names;
+  std::set<uint32_t> versions;
+  size_t trees = 0;  // that have it
+  uint32_t least_size = UINT32_MAX;
+  size_t most_size = 0;
+};
+
+// Nothing but the file's own bytes where they belong, or zeros.
+bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
+  static const std::string kZeros(kLine, 0);
+  for (size_t offset = 0; offset < bytes.size(); offset += kLine) {
+    const auto is_line = [&](const std::string& line) {
+      return bytes.compare(offset, kLine, line, 0, std::min(kLine, bytes.size() - offset)) == 0;
+    };
+    if (!is_line(kZeros) && std::ranges::none_of(history.versions, [&](uint32_t version) {
+          return is_line(Line(id, version, offset));
+        })) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// What stayed as it was must be there to the last byte; only what is being written may be in part.
+bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
+  if (history.versions.size() > 1) return HoldsOnly(bytes, id, history);
+  const size_t kept = history.least_size;
+  const std::string& contents = LongestContents(id, *history.versions.begin(), history.most_size);
+  return bytes.size() >= kept && bytes.size() <= history.most_size &&
+         bytes.compare(0, kept, contents, 0, kept) == 0 &&
+         (bytes.size() == kept || HoldsOnly(bytes, id, history));
+}
+
+// Names that a check gives to what it finds without one, and those of files on their way out.
+bool IsRescued(const std::string& path) {
+  const std::string name = path.substr(path.rfind('/') + 1);
+  return path.starts_with("lost+found/") || path.starts_with("FSCK") || name.starts_with("OLD_");
+}
+
+std::string Quote(const std::string& path) {
+  return '"' + path + '"';
+}
+
+std::string Join(const std::set<std::string>& paths) {
+  std::string text;
+  for (const std::string& path : paths) text += (text.empty() ? "" : " or ") + Quote(path);
+  return text;
+}
+
+}  // namespace
+
+std::string KnownFile::Contents() const {
+  return LongestContents(id, version, size).substr(0, size);
+}
+
+FoundTree::FoundTree(rio_dir& root) {
+  Read(root, "");
+}
+
+void FoundTree::Read(rio_dir& root, const std::string& directory) {
+  constexpr int kMostDepth = 10;
+  const auto fail = [&](const std::string& path, const std::string& what, uint32_t code) {
+    char text[16];
+    snprintf(text, sizeof(text), ": 0x%X", code);
+    faults.push_back(Quote(path) + " can't be " + what + text);
+  };
+  const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
+                                                          : root.OpenDir(Wide(directory).c_str()));
+  rio_dir& self = directory.empty() ? root : *opened;
+  const std::unique_ptr<i_dir::iterator> entry(self.GetIterator());
+  if (!entry) return fail(directory, "listed", self.TakeError().Code());
+  for (; !entry->HasError(); entry->Next()) {
+    std::string path;
+    Common::Utf16ToUtf8(path, entry->FileName());
+    if (directory.empty() && path.starts_with("$")) continue;  // the volume's own
+    if (!directory.empty()) path.insert(0, directory + "/");
+    if (entry->FileType() >= kDirectory) {
+      directories.insert(path);
+      if (std::ranges::count(path, '/') < kMostDepth) Read(root, path);
+      continue;
+    }
+    const std::unique_ptr<ri_file> file(root.Open(Wide(path).c_str(), true));
+    if (!file) {
+      fail(path, "opened", root.TakeError().Code());
+      continue;
+    }
+    constexpr uint64_t kMostBytes = 1 << 24;
+    std::string bytes(std::min(file->GetSize(), kMostBytes), 0);
+    file->i_file::Read(bytes.data(), uint32_t(bytes.size()));
+    if (file->HasError()) fail(path, "read", file->TakeError().Code());
+    files.emplace_back(path, std::move(bytes));
+  }
+  const uint32_t end = entry->TakeError().Code();
+  if (end != Common::kEndOfFile.code) fail(directory, "listed", end);
+}
+
+KnownChanges::KnownChanges(const KnownTree& before, std::vector<std::string> steps)
+    : steps_(std::move(steps)), trees_{before} {
+  for (const std::string& step : steps_) {
+    trees_.push_back(trees_.back());
+    Apply(Step(step), trees_.back());
+  }
+}
+
+uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
+  const Step step(steps_[number]);
+  const std::u16string path = Wide(step.path);
+  if (step.verb == "put") {
+    return Write(root, root.Create(path.c_str(), false),
+                 trees_[number + 1].files.at(step.path).Contents(), 0);
+  }
+  if (step.verb == "append") {
+    return Write(root, root.Open(updating{}, path.c_str(), false),
+                 trees_[number + 1].files.at(step.path).Contents(),
+                 trees_[number].files.at(step.path).size);
+  }
+  if (step.verb == "rename") root.Rename(path.c_str(), Wide(step.target).c_str());
+  if (step.verb == "remove") root.Remove(path.c_str());
+  if (step.verb == "mkdir") root.CreateDir(path.c_str());
+  if (step.verb == "rmdir") root.RemoveDir(path.c_str());
+  if (step.verb == "flush") {
+    ioctl_request request{RequestCode("DMNT")};
+    root.IOCTL(&request);
+  }
+  return root.TakeError().Code();
+}
+
+std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
+                                              const Abilities& abilities) const {
+  std::vector<std::string> faults = found.faults;
+  const size_t trees = last - first + 1;
+  std::map<uint32_t, History> histories;
+  std::map<std::string, std::set<uint32_t>> owners;  // by path
+  std::map<std::string, size_t> kept_names;          // in how many trees
+  std::map<std::string, size_t> kept_directories;
+  for (size_t i = first; i <= last; ++i) {
+    for (const std::string& path : trees_[i].directories) ++kept_directories[path];
+    for (const auto& [path, file] : trees_[i].files) {
+      History& history = histories[file.id];
+      history.names.insert(path);
+      history.versions.insert(file.version);
+      history.least_size = std::min(history.least_size, file.size);
+      history.most_size = std::max<size_t>(history.most_size, file.size);
+      ++history.trees;
+      owners[path].insert(file.id);
+      ++kept_names[path];
+    }
+  }
+
+  std::map<uint32_t, std::set<std::string>> whole;  // where each file is found whole
+  std::set<std::string> listed;
+  for (const auto& [path, bytes] : found.files) {
+    if (!listed.insert(path).second) faults.push_back(Quote(path) + " is listed twice");
+    if (IsRescued(path)) {
+      for (const auto& [id, history] : histories) {
+        if (IsWhole(bytes, id, history)) whole[id].insert(path);
+      }
+      continue;
+    }
+    const auto owner = owners.find(path);
+    if (owner == owners.end()) {
+      faults.push_back(Quote(path) + " was never made, or is removed");
+      continue;
+    }
+    bool is_own = false;
+    for (const uint32_t id : owner->second) {
+      if (IsWhole(bytes, id, histories[id])) whole[id].insert(path);
+      is_own = is_own || whole[id].contains(path) || HoldsOnly(bytes, id, histories[id]);
+    }
+    if (!is_own) faults.push_back(Quote(path) + " holds bytes that aren't its own");
+  }
+
+  for (const auto& [id, history] : histories) {
+    if (history.trees == trees && history.names.size() > 1 && whole[id].empty()) {
+      faults.push_back("the file " + Join(history.names) + " is nowhere whole");
+    }
+  }
+  for (const auto& [path, count] : kept_directories) {
+    if (count == trees && !found.directories.contains(path)) {
+      faults.push_back("the directory " + Quote(path) + " is gone");
+    }
+  }
+  // A name that always has a file has it whole, also while another one takes its place.
+  for (const auto& [path, count] : kept_names) {
+    const std::set<uint32_t>& ids = owners[path];
+    const auto is_here = [&](uint32_t id) { return whole[id].contains(path); };
+    const auto is_somewhere = [&](uint32_t id) { return !whole[id].empty(); };
+    if (count != trees || std::ranges::any_of(ids, is_here)) continue;
+    if (ids.size() > 1 && !abilities.replaces_at_once && std::ranges::all_of(ids, is_somewhere)) {
+      continue;
+    }
+    faults.push_back(Quote(path) + (listed.contains(path) ? " isn't whole" : " is gone"));
+  }
+  return faults;
+}
+
+}  // namespace Simulated
