@@ -3,6 +3,7 @@
 #include "core/bootvars/boot_next.h"
 #include "core/file/xml.h"
 #include "loader/efi/errors.h"
+#include "loader/efi/file_changes.h"
 #include "loader/efi/loader_file.h"
 
 namespace EfiLoader {

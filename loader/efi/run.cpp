@@ -9,6 +9,7 @@
 #include "core/common/guid.h"
 #include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
+#include "loader/efi/file_changes.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
 
