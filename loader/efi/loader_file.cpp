@@ -28,6 +28,14 @@ std::unique_ptr<ri_file> OpenFromVolume(efi::Handle device, const std::u16string
   return OpenLoaderFileUsingFileSystemProtocol(device, path, kReadFile);
 }
 
+// Tells which file it was; that matters more than the way on which it failed.
+[[noreturn]] void ThrowNamed(const std::u16string& path, const Common::Error& failure,
+                             const Common::ErrorLocation& at) {
+  Common::Error named = Common::CreatePathError(at, Common::kOpenFailed, path.c_str());
+  named.SetInner(failure.Code() == Common::kOpenFailed.code ? failure.Inner() : failure);
+  throw named;
+}
+
 std::unique_ptr<ri_file> LoadWholeFile(efi::Handle device, const std::u16string& path) {
   const auto at = kHere.At("OpenLoaderFile");
   auto* loader = GetProtocol<efi::LoadFile>(device, efi::kLoadFileGuid, at, Common::kOpenFailed);
@@ -79,15 +87,17 @@ std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path) {
       if (failure.Code() != Common::kOpenFailed.code) failure = error;
     }
   }
-  // Which file it was matters more than the way on which it failed.
-  Common::Error named = Common::CreatePathError(kHere.At(), Common::kOpenFailed, path.c_str());
-  named.SetInner(failure.Code() == Common::kOpenFailed.code ? failure.Inner() : failure);
-  throw named;
+  ThrowNamed(path, failure, kHere.At());
 }
 
 std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode) {
   if (path.empty()) throw Common::Error(kHere.At(), Common::kOpenFailed);
-  return OpenLoaderFileUsingFileSystemProtocol(GetImageProtocol()->DeviceHandle, path, mode);
+  const efi::Handle device = GetImageProtocol()->DeviceHandle;
+  try {
+    return OpenLoaderFileUsingFileSystemProtocol(device, path, mode);
+  } catch (const Common::Error& failure) {
+    ThrowNamed(path, failure, kHere.At());
+  }
 }
 
 bool FileExists(const std::u16string& path) {

@@ -1,3 +1,4 @@
+#include "core/common/error_text.h"
 #include "core/file/xml.h"
 #include "loader/efi/jobs.h"
 #include "tests/loader/efi/loader_machine.h"
@@ -49,6 +50,14 @@ TEST_F(Rename, TouchesNothingWhileItDoesNotKnowBothFiles) {
   EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40007, 0x10D00A}));
   EXPECT_EQ(*volume.Find(u"old"), "old");
   EXPECT_EQ(*volume.Find(u"new"), "new");
+}
+
+TEST_F(Rename, NamesATargetThatItCannotWrite) {
+  volume.Add(u"new", "new");
+  const Common::Error error = Move(u"new", u"missing\\target");
+  EXPECT_EQ(Codes(error), (std::vector<uint32_t>{0x40007, 0x10D00E}));
+  EXPECT_NE(Common::FormatErrorChain(error).find(u"missing\\target"), std::u16string::npos);
+  EXPECT_TRUE(volume.Find(u"new"));
 }
 
 TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
