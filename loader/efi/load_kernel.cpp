@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/file_errors.h"
 #include "core/common/guid.h"
 #include "core/common/message.h"
 #include "core/common/text.h"
@@ -19,6 +20,8 @@
 
 namespace EfiLoader {
 namespace {
+
+constexpr Common::SourceFile kHere{"loader/efi/load_kernel"};
 
 constexpr Common::Failure kPartitionNotMounted{0x148000E, u"Failed to mount the partition."};
 constexpr Common::Failure kVolumeNotOpened{0x1480018, u"Failed to open the volume by GUID."};
@@ -159,8 +162,13 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
     if (files[i]->HasError()) throw files[i]->TakeError();
     if (content != page) memmove(content, page, size);
     memset(memory.Data() + end, 0, offset - end);
-    end = offset + size;
     files[i] = std::make_unique<buf_ifile<unsigned char>>(content, size);
+    // A disk may answer a second read differently, and an archive without the mark before it could
+    // mean something else to the kernel than to whoever checks it.
+    const bool is_parted = offset != end;
+    if (end != 0 && BeginsArchive(*files[i]) != is_parted)
+      throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    end = offset + size;
   }
   return files;
 }

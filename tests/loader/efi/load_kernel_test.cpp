@@ -154,6 +154,29 @@ TEST_F(LoadKernelTest, PartsPackedArchives) {
   EXPECT_EQ(RamDisk(packed), expected);
 }
 
+// Whether zeros part two files is decided by a first look at them.
+TEST_F(LoadKernelTest, RefusesFilesThatLookDifferentWhenTheyAreRead) {
+  static efi::Status (*read)(efi::File*, efi::Uintn*, void*);
+  static const char* first_look;
+  read = volume.file.Read;
+  volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
+    const bool is_first_look = *size == 6;
+    const efi::Status status = read(self, size, buffer);
+    if (is_first_look) memcpy(buffer, first_look, 6);
+    return status;
+  };
+  volume.Add(u"one", "content");
+  const std::pair<const char*, const char*> cases[] = {{"piece ", "070701 archive"},
+                                                       {"070701", "piece of one"}};
+  for (const auto& [look, content] : cases) {
+    first_look = look;
+    volume.Add(u"two", content);
+    EXPECT_EQ(Run("<Kernel Path='boot/linux'/><Ramdisk Path='one'/><Ramdisk Path='two'/>").Code(),
+              0x4000Du)
+        << content;
+  }
+}
+
 TEST_F(LoadKernelTest, RefusesElementsWithTheLineThatReadersKnow) {
   const std::string kernel = "<Kernel Path='boot/linux'/>";
   const std::pair<std::string, uint32_t> cases[] = {
