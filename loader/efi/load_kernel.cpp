@@ -56,6 +56,13 @@ bool BeginsArchive(ri_file& file) {
   });
 }
 
+// Unpacks to nothing.
+PageAlignedMemory MakeEmptyRamDisk() {
+  PageAlignedMemory memory(kEndMark + kReadingRoom, kHighestAddress);
+  memset(memory.Data(), 0, kEndMark);
+  return memory;
+}
+
 template <typename Number>
 Number RoundUp(Number number, uint32_t unit) {
   return (number + unit - 1) / unit * unit;
@@ -204,6 +211,9 @@ Common::Error LoadKernel::Execute() try {
     } catch (...) {
       throw Common::Error(kConfigSource.Stored(476, "Execute"), kNotVerified, CaughtError());
     }
+    // A kernel that gets none takes one from wherever in memory its command line says, and nobody
+    // has checked what lies there.
+    if (ram_disk_memory.GetSize() <= kReadingRoom) ram_disk_memory = MakeEmptyRamDisk();
   }
 
   kernel->Rewind();

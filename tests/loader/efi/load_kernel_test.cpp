@@ -9,6 +9,7 @@
 #include "loader/efi/boot_parameters.h"
 #include "loader/efi/linux_boot.h"
 #include "tests/loader/efi/loader_machine.h"
+#include "tests/loader/efi/signed_list.h"
 #include "tests/simulated/block_io.h"
 
 namespace EfiLoader {
@@ -176,6 +177,23 @@ TEST_F(LoadKernelTest, RefusesFilesThatLookDifferentWhenTheyAreRead) {
         << content;
   }
 }
+
+// Without one, the kernel's option initrdmem= could name any place in memory.
+class SecureBootRamDisk : public LoadKernelTest, public testing::WithParamInterface<const char*> {};
+
+TEST_P(SecureBootRamDisk, IsThereInAnyCase) {
+  firmware.variables.all = {{u"SetupMode", efi::kGlobalVariableGuid, 6, std::string(1, '\0')},
+                            {u"SecureBoot", efi::kGlobalVariableGuid, 6, "\1"}};
+  volume.Add(u"empty", "");
+  volume.Add(u"digests", Sign(Sha256(MakeKernel()) + Sha256("")));
+  Run("<Kernel Path='boot/linux'/><Hash Path='digests'/>" + std::string(GetParam()));
+  ASSERT_NE(firmware.kernel.entry, 0u);
+  EXPECT_EQ(Parameters().secure_boot, kSecureBootEnforced);
+  ASSERT_EQ(Parameters().ramdisk_size, 4u);
+  EXPECT_EQ(At<uint32_t>(Parameters().ramdisk_image), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, SecureBootRamDisk, testing::Values("", "<Ramdisk Path='empty'/>"));
 
 TEST_F(LoadKernelTest, RefusesElementsWithTheLineThatReadersKnow) {
   const std::string kernel = "<Kernel Path='boot/linux'/>";
