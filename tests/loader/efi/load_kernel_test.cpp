@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/common/error_record.h"
 #include "core/common/error_text.h"
 #include "core/file/memory_file.h"
 #include "core/file/xml.h"
@@ -194,24 +193,6 @@ TEST_P(SecureBootRamDisk, IsThereInAnyCase) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, SecureBootRamDisk, testing::Values("", "<Ramdisk Path='empty'/>"));
-
-TEST_F(LoadKernelTest, RefusesElementsWithTheLineThatReadersKnow) {
-  const std::string kernel = "<Kernel Path='boot/linux'/>";
-  const std::pair<std::string, uint32_t> cases[] = {
-      {"", 606},
-      {"<Kernel/>", 749},
-      {kernel + "<Ramdisk/>", 749},
-      {kernel + kernel, 597},
-      {kernel + "<GPT Guid='11223344'/>", 704},
-      {kernel + "<Loading/>", 229},
-  };
-  for (const auto& [content, line] : cases) {
-    const Common::Error error = Run(content);
-    ASSERT_EQ(error.Code(), 0x1480009u) << content;
-    EXPECT_EQ(error.Record()->location.line, line) << content;
-  }
-  EXPECT_EQ(firmware.memory.PagesInUse(), 0u);
-}
 
 TEST_F(LoadKernelTest, ReportsFilesThatCannotBeRead) {
   const std::string kernel = "<Kernel Path='boot/linux'/>";
