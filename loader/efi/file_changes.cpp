@@ -4,6 +4,8 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/file/stream_copy.h"
+#include "core/ramdisk/archive_streams.h"
 #include "loader/efi/efi_file.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
@@ -35,6 +37,15 @@ std::u16string GetVolumePath(const std::u16string& path) {
   return result;
 }
 
+void CopyWholeFile(const std::u16string& source, o_file& target) {
+  const auto file = OpenLoaderFile(source);
+  const uint64_t size = file->GetSize();
+  uint64_t copied = 0;
+  const Common::Error error = SimpleCopyFile(file.get(), &target, &copied, kCopyBuffer);
+  if (error.Code() != 0) throw error;
+  if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
+}
+
 }  // namespace
 
 bool IsSameFile(const std::u16string& path, const std::u16string& other) {
@@ -62,25 +73,17 @@ void CheckRoom(const std::u16string& source, const std::u16string& target) {
   if (room < space_of(source) + entries) throw Common::Error(at, Common::kDiskFull);
 }
 
+void CheckReadable(const std::u16string& path) {
+  LinuxEx::MultiWriter nowhere({});
+  CopyWholeFile(path, nowhere);
+}
+
 void MoveFile(const std::u16string& source, const std::u16string& target) {
   {
-    const auto from = OpenLoaderFile(source);
-    const auto to = OpenLoaderEfiFile(target, kCreateFile);
-    const uint64_t size = from->GetSize();
-    const auto buffer = std::make_unique<char[]>(kCopyBuffer);
-    uint64_t copied = 0;
-    for (;;) {
-      uint32_t got = 0;
-      from->Read(buffer.get(), kCopyBuffer, &got);
-      if (from->HasError()) throw from->TakeError();
-      if (got == 0) break;
-      to->Write(buffer.get(), got);
-      if (to->HasError()) throw to->TakeError();
-      copied += got;
-    }
-    to->Flush();
-    if (to->HasError()) throw to->TakeError();
-    if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
+    const auto file = OpenLoaderEfiFile(target, kCreateFile);
+    CopyWholeFile(source, *file);
+    file->Flush();
+    if (file->HasError()) throw file->TakeError();
   }
   DeleteFile(source);
 }

@@ -60,6 +60,20 @@ TEST_F(Rename, NamesATargetThatItCannotWrite) {
   EXPECT_TRUE(volume.Find(u"new"));
 }
 
+TEST_F(Rename, KeepsTheTargetWhenTheSourceHasABadBlock) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", std::string(100'000, 'n'));
+  static efi::Status (*read)(efi::File*, efi::Uintn*, void*);
+  read = volume.file.Read;
+  volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
+    uint64_t position = 0;
+    self->GetPosition(self, &position);
+    return position < 50'000 ? read(self, size, buffer) : efi::kDeviceError;
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40001, 0x10D007}));
+  EXPECT_EQ(*volume.Find(u"old"), "old");
+}
+
 TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
   volume.Add(u"old", "long and old");
   volume.Add(u"new", "new");
