@@ -1,16 +1,9 @@
 #pragma once
 
-#include <memory>
-
 #include "core/file/file.h"
-#include "platform/uefi/uefi.h"
+#include "loader/efi/volume.h"
 
 namespace EfiLoader {
-
-struct FileCloser {
-  void operator()(efi::File* file) const { file->Close(file); }
-};
-using OwnedFile = std::unique_ptr<efi::File, FileCloser>;
 
 // A file that the firmware has opened, as a stream. It can't be truncated: what is written over an
 // existing file leaves the old tail.

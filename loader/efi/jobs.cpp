@@ -3,6 +3,7 @@
 #include "core/bootvars/boot_next.h"
 #include "core/file/xml.h"
 #include "loader/efi/errors.h"
+#include "loader/efi/file_changes.h"
 #include "loader/efi/loader_file.h"
 
 namespace EfiLoader {
@@ -18,11 +19,14 @@ std::u16string RenameJob::FileNameTarget() const {
 Common::Error RenameJob::Execute() try {
   const std::u16string source = FileNameSource();
   const std::u16string target = FileNameTarget();
-  OpenLoaderFile(source);  // it must be there and readable before the target is touched
+  OpenLoaderFile(source);  // it must be there before the target is touched
   const bool replaces = FileExists(target);
   if (replaces && IsSameFile(source, target)) return Common::NoError;
   CheckRoom(source, target);
-  if (replaces) DeleteFile(target);
+  if (replaces) {
+    CheckReadable(source);  // or a bad block in it would cost the target
+    DeleteFile(target);
+  }
   MoveFile(source, target);
   return Common::NoError;
 } catch (...) {

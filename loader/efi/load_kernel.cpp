@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/file_errors.h"
 #include "core/common/guid.h"
 #include "core/common/message.h"
 #include "core/common/text.h"
@@ -19,6 +20,8 @@
 
 namespace EfiLoader {
 namespace {
+
+constexpr Common::SourceFile kHere{"loader/efi/load_kernel"};
 
 constexpr uint32_t kHighestAddress = 0x80000000;
 
@@ -45,6 +48,13 @@ bool BeginsArchive(ri_file& file) {
   return std::ranges::any_of(kArchiveStarts, [&](std::string_view archive) {
     return std::string_view(start, got).starts_with(archive);
   });
+}
+
+// Unpacks to nothing.
+PageAlignedMemory MakeEmptyRamDisk() {
+  PageAlignedMemory memory(kEndMark + kReadingRoom, kHighestAddress);
+  memset(memory.Data(), 0, kEndMark);
+  return memory;
 }
 
 template <typename Number>
@@ -152,8 +162,13 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
     if (files[i]->HasError()) throw files[i]->TakeError();
     if (content != page) memmove(content, page, size);
     memset(memory.Data() + end, 0, offset - end);
-    end = offset + size;
     files[i] = std::make_unique<buf_ifile<unsigned char>>(content, size);
+    // A disk may answer a second read differently, and an archive without the mark before it could
+    // mean something else to the kernel than to whoever checks it.
+    const bool is_parted = offset != end;
+    if (end != 0 && BeginsArchive(*files[i]) != is_parted)
+      throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    end = offset + size;
   }
   return files;
 }
@@ -189,6 +204,9 @@ Common::Error LoadKernel::Execute() try {
     } catch (...) {
       throw Common::Error(kConfigSource.Stored(476, "Execute"), kNotVerified, CaughtError());
     }
+    // A kernel that gets none takes one from wherever in memory its command line says, and nobody
+    // has checked what lies there.
+    if (ram_disk_memory.GetSize() <= kReadingRoom) ram_disk_memory = MakeEmptyRamDisk();
   }
 
   kernel->Rewind();

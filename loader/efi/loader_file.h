@@ -25,15 +25,4 @@ std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t
 // False only when the volume says that there is none; any other doubt is thrown.
 bool FileExists(const std::u16string& path);
 
-// Whether two existing files are one. Letter case and short names make several paths to a file.
-bool IsSameFile(const std::u16string& path, const std::u16string& other);
-
-void DeleteFile(const std::u16string& path);
-
-// Raises "The disk is full." when the volume has no room for the source in the target's place. A
-// volume that doesn't tell its free space has it.
-void CheckRoom(const std::u16string& source, const std::u16string& target);
-// Copies the source over the target's start, and deletes it once the target is on the disk.
-void MoveFile(const std::u16string& source, const std::u16string& target);
-
 }  // namespace EfiLoader

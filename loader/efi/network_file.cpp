@@ -86,7 +86,7 @@ std::span<const uint8_t> GetDhcpOption(const efi::PxeDhcpv4Packet& packet, uint8
     if (overload & kOptionsInServerName)
       if (const auto data = FindOption(packet.BootpSrvName, code); !data.empty()) return data;
   }
-  if (code == kBootFileName && !(overload & kOptionsInFile)) return packet.BootpBootFile;
+  if (code == kBootFileNameOption && !(overload & kOptionsInFile)) return packet.BootpBootFile;
   return {};
 }
 

@@ -17,6 +17,8 @@ efi::PxeBaseCode* GetPxeBaseCodeProtocol(efi::Handle device);
 // The answer that named the boot file and its server.
 const efi::PxeDhcpv4Packet& GetDhcpv4Packet(const efi::PxeBaseCode* network);
 
+inline constexpr uint8_t kBootFileNameOption = 67;
+
 // An option's data, wherever the packet keeps it; empty when there is none.
 std::span<const uint8_t> GetDhcpOption(const efi::PxeDhcpv4Packet& packet, uint8_t code);
 

@@ -12,8 +12,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/own_image"};
 
-constexpr uint8_t kBootFileNameOption = 67;
-
 // The text of a file node, which may lie at an odd address and lack its terminator.
 std::u16string GetPathName(const efi::DevicePath* node) {
   const auto* name = reinterpret_cast<const efi::FilePathNode*>(node)->PathName;

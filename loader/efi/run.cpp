@@ -10,6 +10,7 @@
 #include "core/common/version.h"
 #include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
+#include "loader/efi/file_changes.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
 

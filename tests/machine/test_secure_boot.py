@@ -5,7 +5,7 @@ import re
 
 import linux
 from disguise import disguised
-from disks import fat_volume, run
+from disks import MIB, fat_volume, run
 from machine import BUILD, LOADER, ROOT, SECURE_BOOT_VARIABLES, VARIABLES, MachineTest
 
 FIRMWARE_KEY = "/usr/share/ovmf/PkKek-1-snakeoil"
@@ -36,20 +36,23 @@ class SecureBoot(MachineTest):
         commands = commands.replace("cmake --build --preset efi\n", "")  # whoever tests has built
         run("bash", "-euc", commands, cwd=self.folder, env={**os.environ, "HOME": self.folder})
 
-    def boot(self, configuration, files, variables=SECURE_BOOT_VARIABLES):
-        """Starts a machine with a signed loader."""
+    def signed_disk(self, configuration, files):
+        """A disk with a signed loader."""
         (self.folder / "build").symlink_to(BUILD)
         (self.folder / "db.pem").symlink_to(f"{FIRMWARE_KEY}.pem")
         run("openssl", "pkey", "-in", f"{FIRMWARE_KEY}.key", "-passin", "pass:snakeoil", "-out",
             self.folder / "db.key")
         self.run_readme("sbsign")
-        return self.start(
-            fat_volume(
-                self.folder / "disk", {
-                    "EFI/BOOT/BOOTIA32.EFI": self.folder / "BOOTIA32.EFI",
-                    "EFI/BOOT/BOOTIA32.xml": configuration,
-                    **files
-                }), variables=variables)
+        return fat_volume(
+            self.folder / "disk", {
+                "EFI/BOOT/BOOTIA32.EFI": self.folder / "BOOTIA32.EFI",
+                "EFI/BOOT/BOOTIA32.xml": configuration,
+                **files
+            })
+
+    def boot(self, configuration, files, variables=SECURE_BOOT_VARIABLES):
+        """Starts a machine from such a disk."""
+        return self.start(self.signed_disk(configuration, files), variables=variables)
 
     def linux_files(self):
         """A kernel, its RAM disk and the signed list of both, and data that isn't listed. LZ4 data
@@ -71,6 +74,25 @@ class SecureBoot(MachineTest):
         machine.wait_for("Kernel is locked down from EFI Secure Boot")
         machine.wait_for("/marker: unlisted data")
         machine.wait_until_off()
+
+    def test_no_program_comes_from_memory(self):
+        """The configuration isn't signed, but it lies in memory. It could bring a RAM disk along and
+        tell the kernel where."""
+        place = 128 * MIB
+        ram_disk = linux.ram_disk(self.folder / "in memory", "i386")
+        options = ["-device", f"loader,file={ram_disk},addr={place},force-raw=on"]
+        option = f"initrdmem={place},{ram_disk.stat().st_size}"
+        disk = self.signed_disk(
+            f"""<a><LoadKernel>
+              <Kernel Path="/vmlinuz" Arguments="{linux.CONSOLE} {option}"/>
+              <Hash Path="/digests"/>
+            </LoadKernel></a>""", self.linux_files())
+        machine = self.start(disk, variables=VARIABLES, options=options)
+        machine.wait_for("init is done")  # where nothing is enforced, the kernel takes it
+        machine.stop()
+        machine = self.start(disk, variables=SECURE_BOOT_VARIABLES, options=options)
+        machine.wait_for("Kernel is locked down from EFI Secure Boot")
+        machine.wait_for("Kernel panic - not syncing: VFS: Unable to mount root fs")
 
     def test_a_changed_kernel_does_not_start(self):
         files = self.linux_files()

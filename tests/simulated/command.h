@@ -9,6 +9,17 @@
 
 namespace Simulated {
 
+// The folder of the source file that calls this, for the scripts beside it. A compiler may know the
+// file by its way from the program's folder or from one above.
+inline std::string SourceFolder(const char* source = __builtin_FILE()) {
+  std::filesystem::path start = std::filesystem::read_symlink("/proc/self/exe");
+  while (start != start.root_path()) {
+    start = start.parent_path();
+    if (exists(start / source)) return (start / source).parent_path().lexically_normal();
+  }
+  throw std::runtime_error(std::string(source) + " isn't there");
+}
+
 // What a shell command prints when it is given `input`. It runs in an empty folder of its own and
 // finds the project's programs and those of the administrator. Throws when the command fails.
 inline std::string RunCommand(const std::string& command, const std::string& input) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "core/common/error_record.h"
 #include "core/common/error_text.h"
 #include "core/common/file_errors.h"
@@ -48,11 +46,10 @@ std::string Stored(const Error& error) {
 }
 
 TEST(ErrorStorage, AnotherReaderUnderstandsTheBytes) {
-  const std::filesystem::path script =
-      std::filesystem::path(__FILE__).replace_filename("read_stored_errors.py");
-  const std::string text = Simulated::RunCommand(
-      "PYTHONIOENCODING=utf-8:surrogatepass python3 '" + script.string() + "' in",
-      Stored(MakeChain()));
+  const std::string text =
+      Simulated::RunCommand("PYTHONIOENCODING=utf-8:surrogatepass python3 '" +
+                                Simulated::SourceFolder() + "/read_stored_errors.py' in",
+                            Stored(MakeChain()));
   EXPECT_EQ(text, R"(0x1480020 at 0x123456789abc0004: Context.
   LoaderErrorFile W loader.err
   ErrorGUID A GUID

@@ -1,8 +1,12 @@
 #include "loader/efi/configuration.h"
 
+#include <fstream>
+#include <set>
+
 #include "core/common/error_record.h"
 #include "core/file/memory_file.h"
 #include "tests/loader/efi/loader_machine.h"
+#include "tests/simulated/command.h"
 
 namespace {
 
@@ -32,31 +36,67 @@ class Configuration : public LoaderMachine {
   void AddImage(std::u16string_view name) { volume.Add(name, "MZ"); }
 };
 
-TEST_F(Configuration, RefusesDocumentsWithTheLineThatReadersKnow) {
+// The numbers in the README's table of mistakes.
+std::set<uint32_t> ExplainedNumbers() {
+  std::ifstream readme(Simulated::SourceFolder() + "/../../../README.md");
+  std::set<uint32_t> numbers;
+  for (std::string line; std::getline(readme, line);) {
+    uint32_t number;
+    if (sscanf(line.c_str(), "| %u |", &number) == 1) numbers.insert(number);
+  }
+  return numbers;
+}
+
+TEST_F(Configuration, TellsMistakesByTheNumbersThatTheReadmeExplains) {
+  volume.Add(u"linux", "a kernel");
   const std::string entry = "<Entry Key='a'><Chainload/></Entry>";
   const std::string chosen = "<Entry Key='b' Default=''><Chainload/></Entry>";
+  const std::string kernel = "<Kernel Path='linux'/>";
+  const auto menu = [](const std::string& content) {
+    return "<a><Menu>" + content + "</Menu></a>";
+  };
+  const auto load = [](const std::string& content) {
+    return "<a><LoadKernel>" + content + "</LoadKernel></a>";
+  };
   const std::pair<std::string, uint32_t> cases[] = {
       {"no XML", 63},
       {"", 63},
       {"<a/>", 71},
+      {"<a><!-- <Chainload/> --></a>", 71},
       {"<a><Chainload/><Jobs><rename/></Jobs></a>", 120},
       {"<a><Jobs/><Chainload/></a>", 216},
       {"<a><menu/></a>", 216},
       {"<a><Chainload><Loading/></Chainload></a>", 229},
-      {"<a><Menu><Entry><Chainload/></Entry></Menu></a>", 259},
-      {"<a><Menu><Entry Key=''><Chainload/></Entry></Menu></a>", 259},
-      {"<a><Menu><Entry Key='a'/></Menu></a>", 287},
-      {"<a><Menu><Entry Key='a'><Chainload/><Chainload/></Entry></Menu></a>", 287},
-      {"<a><Menu>" + chosen + "<Entry Key='c' Default=''><Chainload/></Entry></Menu></a>", 798},
-      {"<a><Menu>" + entry + entry + "</Menu></a>", 808},
-      {"<a><Menu><Topic Delay='5'/>" + entry + "</Menu></a>", 818},
+      {load(kernel + "<Loading/>"), 229},
+      {menu("<Entry><Chainload/></Entry>"), 259},
+      {menu("<Entry Key=''><Chainload/></Entry>"), 259},
+      {menu("<Entry Key='a'/>"), 287},
+      {menu("<Entry Key='a'><Chainload/><Chainload/></Entry>"), 287},
+      {load(kernel + kernel), 597},
+      {load(""), 606},
+      {load(kernel + "<GPT Guid='11223344'/>"), 704},
+      {load(kernel + "<GPT Guid='{11223344-5566-7788-99AA-BBCCDDEEFF00}'/>"), 704},
+      {load("<Kernel/>"), 749},
+      {load(kernel + "<Ramdisk/>"), 749},
+      {menu(chosen + "<Entry Key='c' Default=''><Chainload/></Entry>"), 798},
+      {menu(entry + entry), 808},
+      {menu("<Entry Key='F1'><Chainload/></Entry><Entry Key='F13'><Chainload/></Entry>"), 808},
+      {menu("<Topic Delay='5'/>" + entry), 818},
   };
-  for (const auto& [document, line] : cases) {
+  std::set<uint32_t> numbers;
+  for (const auto& [document, number] : cases) {
     const Common::Error error = Run(document);
     ASSERT_EQ(error.Code(), 0x1480009u) << document;
-    EXPECT_EQ(error.Record()->location.line, line) << document;
+    EXPECT_EQ(error.Record()->location.line, number) << document;
+    EXPECT_STREQ(error.Record()->location.file, "loader/efi/config") << document;
+    numbers.insert(number);
   }
-  EXPECT_EQ(Run("<a><Menu><Topic Text='Nothing to choose'/></Menu></a>").Code(), 0x1480009u);
+  EXPECT_EQ(ExplainedNumbers(), numbers);
+  EXPECT_EQ(firmware.memory.PagesInUse(), 0u);
+
+  const Common::Error error = Run(menu("<Topic Text='Nothing to choose'/>"));
+  EXPECT_EQ(error.Code(), 0x1480009u);
+  EXPECT_STREQ(error.Record()->location.file, "loader/efi/menu");
 }
 
 // A text that stands in a child counts before one in an attribute, also when it is empty.

@@ -2,13 +2,13 @@
 
 #include <cstring>
 
-#include "core/common/error_record.h"
 #include "core/common/error_text.h"
 #include "core/file/memory_file.h"
 #include "core/file/xml.h"
 #include "loader/efi/boot_parameters.h"
 #include "loader/efi/linux_boot.h"
 #include "tests/loader/efi/loader_machine.h"
+#include "tests/loader/efi/signed_list.h"
 #include "tests/simulated/block_io.h"
 
 namespace EfiLoader {
@@ -154,23 +154,45 @@ TEST_F(LoadKernelTest, PartsPackedArchives) {
   EXPECT_EQ(RamDisk(packed), expected);
 }
 
-TEST_F(LoadKernelTest, RefusesElementsWithTheLineThatReadersKnow) {
-  const std::string kernel = "<Kernel Path='boot/linux'/>";
-  const std::pair<std::string, uint32_t> cases[] = {
-      {"", 606},
-      {"<Kernel/>", 749},
-      {kernel + "<Ramdisk/>", 749},
-      {kernel + kernel, 597},
-      {kernel + "<GPT Guid='11223344'/>", 704},
-      {kernel + "<Loading/>", 229},
+// Whether zeros part two files is decided by a first look at them.
+TEST_F(LoadKernelTest, RefusesFilesThatLookDifferentWhenTheyAreRead) {
+  static efi::Status (*read)(efi::File*, efi::Uintn*, void*);
+  static const char* first_look;
+  read = volume.file.Read;
+  volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
+    const bool is_first_look = *size == 6;
+    const efi::Status status = read(self, size, buffer);
+    if (is_first_look) memcpy(buffer, first_look, 6);
+    return status;
   };
-  for (const auto& [content, line] : cases) {
-    const Common::Error error = Run(content);
-    ASSERT_EQ(error.Code(), 0x1480009u) << content;
-    EXPECT_EQ(error.Record()->location.line, line) << content;
+  volume.Add(u"one", "content");
+  const std::pair<const char*, const char*> cases[] = {{"piece ", "070701 archive"},
+                                                       {"070701", "piece of one"}};
+  for (const auto& [look, content] : cases) {
+    first_look = look;
+    volume.Add(u"two", content);
+    EXPECT_EQ(Run("<Kernel Path='boot/linux'/><Ramdisk Path='one'/><Ramdisk Path='two'/>").Code(),
+              0x4000Du)
+        << content;
   }
-  EXPECT_EQ(firmware.memory.PagesInUse(), 0u);
 }
+
+// Without one, the kernel's option initrdmem= could name any place in memory.
+class SecureBootRamDisk : public LoadKernelTest, public testing::WithParamInterface<const char*> {};
+
+TEST_P(SecureBootRamDisk, IsThereInAnyCase) {
+  firmware.variables.all = {{u"SetupMode", efi::kGlobalVariableGuid, 6, std::string(1, '\0')},
+                            {u"SecureBoot", efi::kGlobalVariableGuid, 6, "\1"}};
+  volume.Add(u"empty", "");
+  volume.Add(u"digests", Sign(Sha256(MakeKernel()) + Sha256("")));
+  Run("<Kernel Path='boot/linux'/><Hash Path='digests'/>" + std::string(GetParam()));
+  ASSERT_NE(firmware.kernel.entry, 0u);
+  EXPECT_EQ(Parameters().secure_boot, kSecureBootEnforced);
+  ASSERT_EQ(Parameters().ramdisk_size, 4u);
+  EXPECT_EQ(At<uint32_t>(Parameters().ramdisk_image), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, SecureBootRamDisk, testing::Values("", "<Ramdisk Path='empty'/>"));
 
 TEST_F(LoadKernelTest, ReportsFilesThatCannotBeRead) {
   const std::string kernel = "<Kernel Path='boot/linux'/>";

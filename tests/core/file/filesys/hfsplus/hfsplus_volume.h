@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -13,12 +12,9 @@
 // Runs a shell script that finds this folder's programs in $scripts and the input as the file
 // image.
 inline std::string RunHFSPlusTools(const std::string& script, const std::string& input = "") {
-  // A compiler may know this file by its way from where it built the program.
-  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
-  const std::string folder = (program.parent_path() / __FILE__).parent_path();
-  return Simulated::RunCommand(
-      "set -e; export PYTHONDONTWRITEBYTECODE=1 scripts='" + folder + "'; cat >image\n" + script,
-      input);
+  return Simulated::RunCommand("set -e; export PYTHONDONTWRITEBYTECODE=1 scripts='" +
+                                   Simulated::SourceFolder() + "'; cat >image\n" + script,
+                               input);
 }
 
 // A volume in memory. A test can damage it before it's mounted.

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <random>
 
 #include "core/common/file_errors.h"
@@ -55,10 +54,8 @@ std::string Read(ResourceReader& reader, uint64_t offset, uint32_t count) {
 class WofFormats : public testing::TestWithParam<Format> {
  protected:
   static std::string Store(const std::string& contents) {
-    // The compiler may know this file by its way from where the program lies.
-    const auto here = std::filesystem::read_symlink("/proc/self/exe").replace_filename(__FILE__);
-    const std::string script = here.parent_path() / "wof_data.py";
-    return Simulated::RunCommand("python3 " + script + " " + GetParam().name, contents);
+    return Simulated::RunCommand(
+        "python3 '" + Simulated::SourceFolder() + "/wof_data.py' " + GetParam().name, contents);
   }
 };
 

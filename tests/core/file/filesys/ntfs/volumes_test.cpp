@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
 // Volumes as the real tools make them must show exactly what was put in, and stay as they are.
@@ -109,9 +107,7 @@ constexpr char kMounted[] = R"(
     volume read v.img 'longna~1' | cmp - tree/holes >&2)";
 
 TEST(NtfsVolume, ShowsWhatAMountWrote) {
-  // The compiler may know this file by its way from where the program lies.
-  const auto here = std::filesystem::read_symlink("/proc/self/exe").replace_filename(__FILE__);
-  const std::string scripts = "scripts=" + here.parent_path().string();
+  const std::string scripts = "scripts='" + Simulated::SourceFolder() + "'";
   if (RunNtfsTools(scripts + kMounted) == "skip\n") {
     GTEST_SKIP() << "NTFS can't be mounted here";
   }

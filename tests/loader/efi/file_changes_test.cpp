@@ -1,0 +1,96 @@
+#include "core/common/error_text.h"
+#include "core/file/xml.h"
+#include "loader/efi/jobs.h"
+#include "tests/loader/efi/loader_machine.h"
+
+namespace {
+
+class Rename : public LoaderMachine {
+ protected:
+  static Common::Error Move(std::u16string_view source, std::u16string_view target) {
+    xml_node element("Rename");
+    element.SetAttribute("FileNameSource", source);
+    element.SetAttribute("FileNameTarget", target);
+    return EfiLoader::RenameJob(&element).Execute();
+  }
+};
+
+TEST_F(Rename, MovesFilesOfAnySizeOverAnOldOne) {
+  for (const size_t size : {0, 1, 0x8000, 0x8001, 3'000'000}) {
+    const std::string content(size, 'n');
+    volume.Add(u"EFI\\new", content);
+    volume.Add(u"EFI\\old", std::string(100'000, 'o'));
+    EXPECT_EQ(Move(u"\\EFI\\new", u"\\EFI\\old").Code(), 0u);
+    ASSERT_TRUE(volume.Find(u"EFI\\old"));
+    EXPECT_EQ(*volume.Find(u"EFI\\old"), content);
+    EXPECT_FALSE(volume.Find(u"EFI\\new"));
+  }
+}
+
+TEST_F(Rename, LeavesAFileAloneThatHasTheNameAlready) {
+  volume.Add(u"EFI\\File", "content");
+  for (const auto* target : {u"EFI\\File", u"\\efi\\FILE"}) {
+    EXPECT_EQ(Move(u"\\EFI\\File", target).Code(), 0u);
+    ASSERT_TRUE(volume.Find(u"EFI\\File"));
+    EXPECT_EQ(*volume.Find(u"EFI\\File"), "content");
+  }
+}
+
+TEST_F(Rename, TouchesNothingWhileItDoesNotKnowBothFiles) {
+  volume.Add(u"old", "old");
+  EXPECT_EQ(Codes(Move(u"missing", u"old")), (std::vector<uint32_t>{0x40007, 0x10D00E}));
+  volume.Add(u"new", "new");
+  static efi::Status (*open)(efi::File*, efi::File**, const char16_t*, uint64_t, uint64_t);
+  open = volume.file.Open;
+  volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
+                        uint64_t attributes) {
+    if (std::u16string_view(name) == u"old") return efi::kVolumeCorrupted;
+    return open(self, file, name, mode, attributes);
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40007, 0x10D00A}));
+  EXPECT_EQ(*volume.Find(u"old"), "old");
+  EXPECT_EQ(*volume.Find(u"new"), "new");
+}
+
+TEST_F(Rename, NamesATargetThatItCannotWrite) {
+  volume.Add(u"new", "new");
+  const Common::Error error = Move(u"new", u"missing\\target");
+  EXPECT_EQ(Codes(error), (std::vector<uint32_t>{0x40007, 0x10D00E}));
+  EXPECT_NE(Common::FormatErrorChain(error).find(u"missing\\target"), std::u16string::npos);
+  EXPECT_TRUE(volume.Find(u"new"));
+}
+
+TEST_F(Rename, KeepsTheTargetWhenTheSourceHasABadBlock) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", std::string(100'000, 'n'));
+  static efi::Status (*read)(efi::File*, efi::Uintn*, void*);
+  read = volume.file.Read;
+  volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
+    uint64_t position = 0;
+    self->GetPosition(self, &position);
+    return position < 50'000 ? read(self, size, buffer) : efi::kDeviceError;
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40001, 0x10D007}));
+  EXPECT_EQ(*volume.Find(u"old"), "old");
+}
+
+TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
+  volume.Add(u"old", "long and old");
+  volume.Add(u"new", "new");
+  volume.file.Delete = [](efi::File* self) {
+    self->Close(self);
+    return efi::kWarnDeleteFailure;
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40008, 0x10D01A}));
+  EXPECT_EQ(*volume.Find(u"old"), "long and old");
+  EXPECT_TRUE(volume.Find(u"new"));
+}
+
+TEST_F(Rename, KeepsTheSourceUntilTheTargetIsOnTheDisk) {
+  volume.Add(u"new", "new");
+  volume.file.Flush = [](efi::File*) { return efi::kVolumeFull; };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40003, 0x10D00B}));
+  EXPECT_TRUE(volume.Find(u"new"));
+}
+
+}  // namespace
