@@ -44,8 +44,8 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
                int64_t access) override;
   void SetShortName(const std::u16string& name, const char16_t* short_name) override;
 
-  // For a file whose information has changed: the copy here. `name` is one of its names.
-  void UpdateIndexEntry(uint64_t reference, const NameValue& name);
+  // For a file that has changed: what stands here beside one of its names.
+  void UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name);
 
   // --- For cursors
 

@@ -13,10 +13,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory_changes"};
 
-FileName& HeaderOf(NameValue& name) {
-  return *reinterpret_cast<FileName*>(name.data());
-}
-
 void CheckLength(const std::u16string& name) {
   if (name.empty() || name.size() > kMaxNameLength) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
@@ -82,7 +78,6 @@ FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_di
 
   ntfs::FileName header{};
   header.parent = GetFileReference();
-  header.creation = header.modification = header.change = header.access = now;
   header.attributes = information.attributes;
   NameChange change(record);
   change.Add(Tree(), MakeName(header, name));
@@ -228,9 +223,7 @@ void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* sho
     if (name_space == kShortName) {
       change.Remove(Tree(), other);
     } else if (name_space != kLongName && LettersOf(NameOf(other)) == old_letters) {
-      NameValue with_short = other;
-      HeaderOf(with_short).name_space = kLongName;
-      change.Replace(Tree(), other, with_short);
+      change.SetNameSpace(Tree(), other, kLongName);
     }
   }
   ntfs::FileName header = old;
@@ -240,11 +233,13 @@ void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* sho
 }
 
 // The entry may be another file's whose name differs in letter case only.
-void NTFSDirectory::UpdateIndexEntry(uint64_t reference, const NameValue& name) {
+void NTFSDirectory::UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name) {
   const ITreeT::Position position = Tree().FindNode(name);
-  if (!position || Tree().Entry(position).file_reference != reference) return;
+  if (!position || Tree().Entry(position).file_reference != file.GetFileReference()) return;
   const Bytes key = Tree().Key(position);
-  if (key.size() == name.size() && !std::ranges::equal(key, name)) Tree().SetKey(position, name);
+  NameValue updated(key.begin(), key.end());
+  file.DescribeIn(NameOf(updated));
+  if (!std::ranges::equal(key, updated)) Tree().SetKey(position, updated);
 }
 
 }  // namespace ntfs

@@ -79,10 +79,8 @@ void NTFSFile::SetTime(int64_t modification, int64_t creation, int64_t access) {
 
 void NTFSFile::Flush() {
   if (!changed_) return;
-  const Attribute& data = Data();
   const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
-  SetInfo(
-      {.modification = now, .access = now, .size = data.Size(), .allocated = data.SizeOnDisk()});
+  SetInfo({.modification = now, .access = now});
   changed_ = false;
 }
 

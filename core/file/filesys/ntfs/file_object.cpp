@@ -41,4 +41,24 @@ std::vector<uint8_t> NTFSFileObject::SecurityDescriptor() const {
   return {std::begin(kDefaultDescriptor), std::end(kDefaultDescriptor)};
 }
 
+// A name's copy may be years old: other systems only keep that of the directory up to date. So
+// nothing is taken from it that the file itself tells.
+void NTFSFileObject::DescribeIn(FileName& name) const {
+  const StandardInformation information = GetStandardInformation();
+  name.creation = information.creation;
+  name.modification = information.modification;
+  name.change = information.change;
+  name.access = information.access;
+  name.attributes =
+      (information.attributes & ~kIndexAttributes) | (name.attributes & kIndexAttributes);
+  const AttributeRef data = record_->IsDirectory() ? nullptr : record_->GetAttribute(kData);
+  if (data) {
+    name.size = data->Size();
+    name.allocated = data->SizeOnDisk();
+  }
+  if (const AttributeRef point = record_->GetAttribute(kReparsePoint)) {
+    point->Read(0, sizeof(name.reparse_tag), &name.reparse_tag);
+  }
+}
+
 }  // namespace ntfs

@@ -6,15 +6,12 @@
 
 namespace ntfs {
 
-// What becomes new about a file. Its names keep a copy of it, as do the directories with them.
+// What becomes new about a file.
 struct FileInfoChange {
   std::optional<uint64_t> creation = {};
   std::optional<uint64_t> modification = {};
   std::optional<uint64_t> access = {};
   std::optional<uint32_t> attributes = {};
-  std::optional<uint64_t> size = {};
-  std::optional<uint64_t> allocated = {};
-  std::optional<uint32_t> reparse_tag = {};
 };
 
 // What open files and directories have in common: the file's record, and what that tells of it.
@@ -29,10 +26,13 @@ class NTFSFileObject {
   StandardInformation GetStandardInformation() const;
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
   std::vector<uint8_t> SecurityDescriptor() const;
+  // Fills in what a name tells of the file beside itself.
+  void DescribeIn(FileName& name) const;
 
   // --- Changes
 
-  // Times only count until SetTime has set them for good.
+  // The file's names tell it, too, as do the directories with them, along with its sizes and what
+  // it stands for. Times only count until SetTime has set them for good.
   void SetInfo(FileInfoChange change);
   // From here on only SetTime changes the times.
   void KeepTimes() { updates_times_ = false; }
@@ -47,7 +47,7 @@ class NTFSFileObject {
 
  private:
   void SetStdInfo(const FileInfoChange& change);
-  void SetFileNameInfo(const FileInfoChange& change);
+  void UpdateNames();
 
   const FileRecordRef record_;
   bool updates_times_ = true;

@@ -124,6 +124,12 @@ struct NonresidentHeader : AttributeHeader {
 };
 static_assert(sizeof(NonresidentHeader) == 64);
 
+// The first part of a value that's compressed or has holes.
+struct PackedHeader : NonresidentHeader {
+  little_uint64_t held;  // bytes of the clusters that it really has
+};
+static_assert(sizeof(PackedHeader) == 72);
+
 struct AttributeListEntry {
   little_uint32_t type;
   little_uint16_t length;

@@ -78,10 +78,7 @@ void RestoredData::Write(Bytes bytes) {
 void RestoredData::TellSize() {
   if (!is_unnamed_) return;
   const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
-  file_.SetInfo({.modification = now,
-                 .access = now,
-                 .size = data_->Size(),
-                 .allocated = data_->SizeOnDisk()});
+  file_.SetInfo({.modification = now, .access = now});
 }
 
 void RestoreWinStreams::Write(Bytes bytes) {
