@@ -24,8 +24,8 @@ class Attribute {
             const AttributeHeader& header);
 
   uint64_t Size() const { return resident_ ? value_.size() : size_; }
-  // As directories tell it: without holes.
-  uint64_t SizeOnDisk() const { return resident_ ? value_.size() : held_; }
+  // As directories tell it: without holes, and of small values the room that they take.
+  uint64_t SizeOnDisk() const { return resident_ ? (value_.size() + 7) / 8 * 8 : held_; }
   bool IsResident() const { return resident_; }
   uint16_t Flags() const { return flags_; }  // AttributeFlags
   uint32_t ClusterSize() const;              // the volume's

@@ -49,8 +49,8 @@ TEST(ForeignNtfsFiles, KeepWhatTheirDirectoryTellsOfThem) {
     EXPECT_EQ(junction->FileType(), uint32_t(kMountPoint));
   }
   EXPECT_EQ(RunNtfsTools(kListRoot, volume.disk.bytes),
-            "'a long name' 0x00000020 81 81\n"
-            "'ALONGN~1' 0x00000020 81 81\n"
+            "'a long name' 0x00000020 81 88\n"
+            "'ALONGN~1' 0x00000020 81 88\n"
             "'compressed' 0x00000800 108894 69632\n"
             "'hidden' 0x00000003 13893 16384\n"
             "'holes' 0x00000200 1048578 4096\n"
