@@ -81,6 +81,7 @@ void NTFSDriver::IOCTL(ioctl_request* request) {
 }
 
 RecordBytes NTFSDriver::ReadFileRecord(uint64_t number) {
+  Require(!!mft_, kHere.At());  // the table must be found by its own first record
   return mft_->Read(number);
 }
 
