@@ -5,6 +5,8 @@
 #include <random>
 
 #include "core/file/filesys/ntfs/format.h"
+#include "core/file/filesys/ntfs/index_format.h"
+#include "core/file/filesys/ntfs/run_list.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
 namespace {
@@ -135,6 +137,24 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          memcpy(&bytes[name + header.value_offset], &entry, sizeof(entry));
        },
        "volume"},
+      {"an index block leads to itself",
+       [](std::string& bytes) {
+         const size_t blocks = FindAttribute(bytes, FindRecord(bytes, u"many"), kIndexAllocation);
+         auto& header = At<NonresidentHeader>(bytes, blocks);
+         header.size = header.initialized = header.allocated = uint64_t(1) << 60;
+         const auto* start = reinterpret_cast<const uint8_t*>(&header);
+         RunList runs;
+         runs.Decode({start + header.pairs_offset, start + header.length}, header.highest_vcn + 1);
+         const size_t place = runs.Runs()[0].lcn * 4096;
+         auto& block = At<IndexBlock>(bytes, place);
+         block.node.flags = kInnerNode;
+         const size_t first = place + offsetof(IndexBlock, node) + block.node.first_entry;
+         auto& entry = At<IndexEntry>(bytes, first);
+         entry.length = sizeof(entry) + sizeof(block.vcn);
+         entry.flags = kHasSubnode | kLastEntry;
+         At<little_uint64_t>(bytes, first + sizeof(entry)) = block.vcn;
+       },
+       "directory "},
   };
   const NtfsVolume sound(R"(make 4M -c 4096; mkdir -p tree/many
       touch $(seq -f tree/many/with-a-name-of-thirty-chars-%g 90); seq 30000 >tree/file; fill)");
