@@ -155,6 +155,12 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          At<little_uint64_t>(bytes, first + sizeof(entry)) = block.vcn;
        },
        "directory "},
+      {"the runs of a file end too early",
+       [](std::string& bytes) {
+         const size_t data = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
+         --bytes[data + At<NonresidentHeader>(bytes, data).pairs_offset + 1];
+       },
+       "file file "},
   };
   const NtfsVolume sound(R"(make 4M -c 4096; mkdir -p tree/many
       touch $(seq -f tree/many/with-a-name-of-thirty-chars-%g 90); seq 30000 >tree/file; fill)");
