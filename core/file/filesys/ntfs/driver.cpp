@@ -91,6 +91,7 @@ FileRecordRef NTFSDriver::GetRecord(uint64_t number) {
   RecordBytes bytes = ReadFileRecord(number);
   CheckRecord(bytes, 0);
   const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(bytes));
+  Require(record->HasName(), kHere.At());
   records_[number] = record.get();
   return record;
 }

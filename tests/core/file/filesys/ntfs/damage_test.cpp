@@ -161,6 +161,9 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          --bytes[data + At<NonresidentHeader>(bytes, data).pairs_offset + 1];
        },
        "file file "},
+      {"a file without links",
+       [](std::string& bytes) { At<RecordHeader>(bytes, FindRecord(bytes, u"file")).links = 0; },
+       "file file "},
   };
   const NtfsVolume sound(R"(make 4M -c 4096; mkdir -p tree/many
       touch $(seq -f tree/many/with-a-name-of-thirty-chars-%g 90); seq 30000 >tree/file; fill)");
