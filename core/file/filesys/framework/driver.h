@@ -148,6 +148,11 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
                   uint64_t chunk_base, uint64_t filled, uint32_t* done = nullptr);
   void WriteZeros(uint64_t block, uint64_t count);
 
+  // For a PrepareToWrite that changes something in memory; else it's done behind it. A block is
+  // written as it lies on the disk: so a protected disk refuses the change instead of losing it
+  // later.
+  void TestWriting();
+
   // For WriteBackBuffer: writes the buffer's data at the block given, which may be another than its
   // own. It counts as clean only after a success.
   void WriteBuffer(Buffer& buffer, uint64_t at_block);
@@ -232,7 +237,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
   uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
-  void TestWriting();
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
@@ -245,6 +249,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   const uint64_t partition_start_;
   const uint64_t volume_size_;
   bool change_begun_ = false;
+  bool writing_tested_ = false;
   bool disk_unflushed_ = false;  // holds writes that it may not have stored yet
   Common::Error kept_failure_;
   uint32_t running_operations_ = 0;
