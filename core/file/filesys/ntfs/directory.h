@@ -55,6 +55,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
 
  private:
   FilePtr OpenAsFile(const IndexEntry& entry);
+  void CheckNewName(const std::u16string& name) const;
   ITreeT::Position FindForChange(const std::u16string& name);
   FileRecordRef OpenRecord(const std::u16string& name);
   FileRecordRef CreateObject(const std::u16string& name, bool is_directory);
@@ -64,5 +65,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   const NameCollation collation_;
   std::optional<ITreeT> tree_;  // opened when it's needed first
 };
+
+bool HasEntries(BaseFileRecord& directory);
 
 }  // namespace ntfs

@@ -38,6 +38,17 @@ const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValu
 
 }  // namespace
 
+bool HasEntries(BaseFileRecord& directory) {
+  const NameCollation collation(directory.Driver().Upcase());
+  return bool(ITreeT(directory, u"$I30", collation).Begin());
+}
+
+// A junction has an index of its own, but every path through it leads elsewhere.
+void NTFSDirectory::CheckNewName(const std::u16string& name) const {
+  CheckLength(name);
+  if (GetReparseTag() & kLeadsElsewhere) throw Common::Error(kHere.At(), Common::kCreateFailed);
+}
+
 // Files of the system count as not existing, as when they're opened, and its own never lose a name.
 ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
   ITreeT::Position position = FindFile(name);
@@ -54,7 +65,7 @@ FileRecordRef NTFSDirectory::OpenRecord(const std::u16string& name) {
 }
 
 FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_directory) {
-  CheckLength(name);
+  CheckNewName(name);
   if (Tree().FindNode(MakeName({}, name))) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
@@ -109,7 +120,7 @@ void NTFSDirectory::RemoveDir(const std::u16string& name) {
   const IndexEntry& entry = Tree().Entry(position);
   if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kDeleteFailed);
   const FileRecordRef record = driver_.OpenFileRecord(entry.file_reference);
-  if (CountLinks(record->FileNames()) <= 1 && ITreeT(*record, u"$I30", collation_).Begin()) {
+  if (CountLinks(record->FileNames()) <= 1 && HasEntries(*record)) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
   RemoveLink(position);
@@ -133,8 +144,8 @@ void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
 
 void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                            const std::u16string& new_name) {
-  CheckLength(new_name);
   auto& new_directory = static_cast<NTFSDirectory&>(*target);
+  new_directory.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
   const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
@@ -158,7 +169,7 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
 void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
                                    FileSystemDriver::DirectoryObject* directory,
                                    const std::u16string& existing) {
-  CheckLength(new_name);
+  CheckNewName(new_name);
   auto& source = static_cast<NTFSDirectory&>(*directory);
   const IndexEntry& entry = source.Tree().Entry(source.FindForChange(existing));
   if (IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kCreateFailed);

@@ -31,6 +31,14 @@ StandardInformation NTFSFileObject::GetStandardInformation() const {
   return information;
 }
 
+uint32_t NTFSFileObject::GetReparseTag() const {
+  little_uint32_t tag(0);
+  if (const AttributeRef point = record_->GetAttribute(kReparsePoint)) {
+    point->Read(0, sizeof(tag), &tag);
+  }
+  return tag;
+}
+
 std::vector<uint8_t> NTFSFileObject::SecurityDescriptor() const {
   if (const uint32_t id = GetStandardInformation().security_id) {
     return record_->Driver().GetSecureStorage().ReadSecurityDescriptor(id);
@@ -56,9 +64,7 @@ void NTFSFileObject::DescribeIn(FileName& name) const {
     name.size = data->Size();
     name.allocated = data->SizeOnDisk();
   }
-  if (const AttributeRef point = record_->GetAttribute(kReparsePoint)) {
-    point->Read(0, sizeof(name.reparse_tag), &name.reparse_tag);
-  }
+  if (const uint32_t tag = GetReparseTag()) name.reparse_tag = tag;
 }
 
 }  // namespace ntfs

@@ -25,6 +25,7 @@ class NTFSFileObject {
   // On old volumes without what came later, which is then 0.
   StandardInformation GetStandardInformation() const;
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
+  uint32_t GetReparseTag() const;  // 0 when it stands for nothing else
   std::vector<uint8_t> SecurityDescriptor() const;
   // Fills in what a name tells of the file beside itself.
   void DescribeIn(FileName& name) const;

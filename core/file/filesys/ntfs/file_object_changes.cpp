@@ -154,14 +154,13 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
   ExtendIndex* const points = record_->Driver().ReparsePoints();
   if (!points) return;
   const uint32_t tag = At<ReparseHeader>(data, 0, kHere.At()).tag;
+  // No path would lead to the entries any more.
+  if (tag & kLeadsElsewhere && record_->IsDirectory() && HasEntries(*record_)) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
   const std::vector<uint8_t> key = MakeReparseKey(tag, GetFileReference());
   const AttributeRef old = record_->GetAttribute(kReparsePoint);
-  std::vector<uint8_t> old_key;
-  if (old) {
-    ReparseHeader header{};
-    old->Read(0, sizeof(header), &header);
-    old_key = MakeReparseKey(header.tag, GetFileReference());
-  }
+  const std::vector<uint8_t> old_key = MakeReparseKey(GetReparseTag(), GetFileReference());
   points->Insert(key);
   try {
     if (old) {

@@ -61,4 +61,42 @@ TEST(ForeignNtfsFiles, KeepWhatTheirDirectoryTellsOfThem) {
             "'sub' 0x10000020 0 0\n");
 }
 
+// No path leads to what lies in the junction itself.
+TEST(ForeignNtfsFiles, AreNeverHiddenBehindAJunction) {
+  NtfsVolume volume(R"(make 8M -c 4096; attach
+      mkdir mnt/junction mnt/full; echo 1 >mnt/file; echo 2 >mnt/full/file
+      names=5c003f003f005c0043003a005c00640069007200000043003a005c006400690072000000
+      setfattr -h -n system.ntfs_reparse_data -v 0x030000a02c0000000000140016000c00$names \
+        mnt/junction
+      detach)");
+  if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto code = [&] { return root->TakeError().Code(); };
+    EXPECT_FALSE(std::unique_ptr<rio_file>(root->Create(u"junction/new", false)));
+    EXPECT_EQ(code(), Common::kCreateFailed.code);
+    root->CreateDir(u"junction/new");
+    EXPECT_EQ(code(), Common::kCreateFailed.code);
+    root->Rename(u"file", u"junction/new");
+    EXPECT_EQ(code(), Common::kCreateFailed.code);
+    root->CreateHardLink(u"junction/new", u"file");
+    EXPECT_EQ(code(), Common::kCreateFailed.code);
+
+    // A saved junction, restored over a folder.
+    OpenRestoreRequest request{{RequestCode("OREO")}, u"full", true, 0, nullptr};
+    root->IOCTL(&request);
+    ASSERT_TRUE(request.object);
+    const std::string junction("\10\0\0\0\0\0\0\0\10\0\0\0\0\0\0\0\0\0\0\0\3\0\0\xA0\0\0\0\0", 28);
+    try {
+      request.object->Write(2, junction.data(), uint32_t(junction.size()));
+      ADD_FAILURE();
+    } catch (const Common::Error& error) {
+      EXPECT_EQ(error.Code(), Common::kCreateFailed.code);
+    }
+  }
+  EXPECT_EQ(
+      RunNtfsTools("cat >v.img; check; attach; cat mnt/file mnt/full/file", volume.disk.bytes),
+      "1\n2\n");
+}
+
 }  // namespace

@@ -36,7 +36,7 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
         ntfs-3g -o compression,streams_interface=windows v.img mnt 2>log || { echo skip; exit; }
         trap detach EXIT
       }
-      detach() { trap - EXIT; fusermount -u "$mnt"; }
+      detach() { trap - EXIT; cd "$mnt/.."; fusermount -u mnt; }
       )" + script,
                                input);
 }
