@@ -37,6 +37,8 @@ class NTFSFileObject {
   void SetInfo(FileInfoChange change);
   // From here on only SetTime changes the times.
   void KeepTimes() { updates_times_ = false; }
+  // After a change of its unnamed data.
+  void UpdateDataInfo(const Attribute& data);
   // NTFS times; 0 keeps the old one.
   void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
   void SetDOSAttributes(uint32_t attributes);  // those that a user may set

@@ -117,6 +117,14 @@ void NTFSFileObject::UpdateNames() {
   }
 }
 
+// Where the data have become plain, other systems would fail to decompress them.
+void NTFSFileObject::UpdateDataInfo(const Attribute& data) {
+  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
+  uint32_t attributes = DOSAttributes();
+  if (!(data.Flags() & (kCompressed | kSparse))) attributes &= ~kPackedAttributes;
+  SetInfo({.modification = now, .access = now, .attributes = attributes});
+}
+
 void NTFSFileObject::SetTime(uint64_t modification, uint64_t creation, uint64_t access) {
   const auto given = [](uint64_t time) { return time ? std::optional(time) : std::nullopt; };
   updates_times_ = true;

@@ -163,6 +163,7 @@ enum FileAttributes : uint32_t {
   kHiddenFile = 0x2,
   kSettableAttributes = 0x3127,  // by users
   kReparseAttribute = 0x400,
+  kPackedAttributes = 0xA00,  // with holes, or compressed
   kDirectoryAttribute = 0x10000000,
   // Names tell these, and a file's standard information needn't.
   kIndexAttributes = 0x30000000,

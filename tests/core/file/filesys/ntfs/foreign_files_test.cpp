@@ -99,4 +99,28 @@ TEST(ForeignNtfsFiles, AreNeverHiddenBehindAJunction) {
       "1\n2\n");
 }
 
+TEST(ForeignNtfsFiles, StayReadableWhenTheyAreEmptied) {
+  NtfsVolume volume(R"(make 8M -c 4096; attach
+      mkdir mnt/packed; setfattr -n system.ntfs_attrib_be -v 0x00000800 mnt/packed
+      seq 20000 >mnt/packed/text; seq 9 >mnt/packed/small
+      truncate -s 1M mnt/holes; echo 1 >>mnt/holes; detach)");
+  if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const char16_t* name : {u"packed/text", u"holes"}) {
+      const std::unique_ptr<rio_file> file(root->Open(updating{}, name, false));
+      file->Truncate(0);
+      file->Write("new\n", 4);
+      EXPECT_FALSE(file->HasError());
+    }
+    Write(*root, u"packed/small", "A");
+  }
+  EXPECT_EQ(RunNtfsTools(R"(cat >v.img; check; attach; cd mnt
+                            cat packed/text holes; head -n 1 packed/small
+                            echo more >>packed/text; cat packed/text
+                            getfattr -e hex -n system.ntfs_attrib_be packed/* holes | grep -o 0x.*)",
+                         volume.disk.bytes),
+            "new\nnew\nA\nnew\nmore\n0x00000820\n0x00000020\n0x00000020\n");
+}
+
 }  // namespace
