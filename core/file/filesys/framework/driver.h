@@ -172,6 +172,11 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
                   uint64_t chunk_base, uint64_t filled, uint32_t* done = nullptr);
   void WriteZeros(uint64_t block, uint64_t count);
 
+  // For a PrepareToWrite that changes something in memory; else it's done behind it. A block is
+  // written as it lies on the disk: so a protected disk refuses the change instead of losing it
+  // later.
+  void TestWriting();
+
   // Blocks, inodes or whatever the driver numbers, to be freed as soon as the disk names them no
   // more. `kind` is the driver's own number for what they are; lower kinds are freed first. Raises
   // "The file is corrupted." before any change when something of it waits already.
@@ -287,7 +292,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   bool ReadsAhead() const;  // whether the disk may
   uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
-  void TestWriting();
   bool HasSpaceToFree() const;
   using BufferIterator = std::map<uint64_t, BufferPtr>::iterator;
   void WriteTogether(BufferIterator first, BufferIterator end, uint64_t count);
@@ -303,6 +307,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   const uint64_t partition_start_;
   const uint64_t volume_size_;
   bool change_begun_ = false;
+  bool writing_tested_ = false;
   bool needs_check_ = false;
   bool disk_unflushed_ = false;                  // holds writes that it may not have stored yet
   std::map<uint32_t, SpaceToFree> freed_later_;  // by kind

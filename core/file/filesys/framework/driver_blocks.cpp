@@ -51,13 +51,13 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
 
-// Before the first change in memory, a block is written as it lies on the disk: so a protected disk
-// refuses the change instead of losing it later.
 void FileSystemDriver::TestWriting() {
+  if (writing_tested_) return;
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
   const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
   if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
   WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
+  writing_tested_ = true;
 }
 
 void FileSystemDriver::WriteToDisk(const void* from, uint64_t block, uint64_t count,

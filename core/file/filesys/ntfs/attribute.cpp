@@ -32,7 +32,10 @@ void Attribute::TakeHeader(const AttributeHeader& header) {
     return;
   }
   const auto& nonresident = static_cast<const NonresidentHeader&>(header);
-  allocated_ = nonresident.allocated;
+  allocated_ = held_ = nonresident.allocated;
+  if (flags_ & (kCompressed | kSparse) && nonresident.pairs_offset >= sizeof(PackedHeader)) {
+    held_ = static_cast<const PackedHeader&>(nonresident).held;
+  }
   size_ = nonresident.size;
   initialized_ = std::min<uint64_t>(nonresident.initialized, size_);
   if (IsCompressed()) {

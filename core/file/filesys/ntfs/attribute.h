@@ -24,10 +24,11 @@ class Attribute {
             const AttributeHeader& header);
 
   uint64_t Size() const { return resident_ ? value_.size() : size_; }
-  uint64_t SizeOnDisk() const { return resident_ ? value_.size() : allocated_; }
+  // As directories tell it: without holes, and of small values the room that they take.
+  uint64_t SizeOnDisk() const { return resident_ ? (value_.size() + 7) / 8 * 8 : held_; }
   bool IsResident() const { return resident_; }
   uint16_t Flags() const { return flags_; }  // AttributeFlags
-  uint32_t ClusterSize() const;  // the volume's
+  uint32_t ClusterSize() const;              // the volume's
 
   // What the driver itself works with, through the cache, cluster by cluster. Delivers less than
   // `count` only at the end.
@@ -96,6 +97,7 @@ class Attribute {
   size_t parts_read_ = 0;  // of the attribute records that tell the runs
   bool reading_part_ = false;
   uint64_t allocated_ = 0;
+  uint64_t held_ = 0;  // without holes
   uint64_t size_ = 0;
   uint64_t initialized_ = 0;
   uint64_t unit_size_ = 0;          // of what is compressed together, in bytes

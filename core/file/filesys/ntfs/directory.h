@@ -44,8 +44,8 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
                int64_t access) override;
   void SetShortName(const std::u16string& name, const char16_t* short_name) override;
 
-  // For a file whose information has changed: the copy here. `name` is one of its names.
-  void UpdateIndexEntry(uint64_t reference, const NameValue& name);
+  // For a file that has changed: what stands here beside one of its names.
+  void UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name);
 
   // --- For cursors
 
@@ -55,6 +55,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
 
  private:
   FilePtr OpenAsFile(const IndexEntry& entry);
+  void CheckNewName(const std::u16string& name) const;
   ITreeT::Position FindForChange(const std::u16string& name);
   FileRecordRef OpenRecord(const std::u16string& name);
   FileRecordRef CreateObject(const std::u16string& name, bool is_directory);
@@ -64,5 +65,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   const NameCollation collation_;
   std::optional<ITreeT> tree_;  // opened when it's needed first
 };
+
+bool HasEntries(BaseFileRecord& directory);
 
 }  // namespace ntfs

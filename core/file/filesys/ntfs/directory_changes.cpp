@@ -13,10 +13,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/directory_changes"};
 
-FileName& HeaderOf(NameValue& name) {
-  return *reinterpret_cast<FileName*>(name.data());
-}
-
 void CheckLength(const std::u16string& name) {
   if (name.empty() || name.size() > kMaxNameLength) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
@@ -55,6 +51,17 @@ std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) 
 
 }  // namespace
 
+bool HasEntries(BaseFileRecord& directory) {
+  const NameCollation collation(directory.Driver().Upcase());
+  return bool(ITreeT(directory, u"$I30", collation).Begin());
+}
+
+// A junction has an index of its own, but every path through it leads elsewhere.
+void NTFSDirectory::CheckNewName(const std::u16string& name) const {
+  CheckLength(name);
+  if (GetReparseTag() & kLeadsElsewhere) throw Common::Error(kHere.At(), Common::kCreateFailed);
+}
+
 // Files of the system count as not existing, as when they're opened, and its own never lose a name.
 ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
   ITreeT::Position position = FindFile(name);
@@ -71,7 +78,7 @@ FileRecordRef NTFSDirectory::OpenRecord(const std::u16string& name) {
 }
 
 FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_directory) {
-  CheckLength(name);
+  CheckNewName(name);
   if (Tree().FindNode(MakeName({}, name))) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
@@ -95,7 +102,6 @@ FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_di
 
   ntfs::FileName header{};
   header.parent = GetFileReference();
-  header.creation = header.modification = header.change = header.access = now;
   header.attributes = information.attributes;
   NameChange change(record);
   change.Add(Tree(), MakeName(header, name));
@@ -127,7 +133,7 @@ void NTFSDirectory::RemoveDir(const std::u16string& name) {
   const IndexEntry& entry = Tree().Entry(position);
   if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kDeleteFailed);
   const FileRecordRef record = driver_.OpenFileRecord(entry.file_reference);
-  if (CountLinks(record->FileNames()) <= 1 && ITreeT(*record, u"$I30", collation_).Begin()) {
+  if (CountLinks(record->FileNames()) <= 1 && HasEntries(*record)) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
   RemoveLink(position);
@@ -143,8 +149,8 @@ void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
 
 void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                            const std::u16string& new_name) {
-  CheckLength(new_name);
   auto& new_directory = static_cast<NTFSDirectory&>(*target);
+  new_directory.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
   const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
@@ -160,7 +166,7 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
 void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
                                    FileSystemDriver::DirectoryObject* directory,
                                    const std::u16string& existing) {
-  CheckLength(new_name);
+  CheckNewName(new_name);
   auto& source = static_cast<NTFSDirectory&>(*directory);
   const IndexEntry& entry = source.Tree().Entry(source.FindForChange(existing));
   if (IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kCreateFailed);
@@ -225,9 +231,7 @@ void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* sho
     if (name_space == kShortName) {
       change.Remove(Tree(), other);
     } else if (name_space != kLongName && LettersOf(NameOf(other)) == old_letters) {
-      NameValue with_short = other;
-      HeaderOf(with_short).name_space = kLongName;
-      change.Replace(Tree(), other, with_short);
+      change.SetNameSpace(Tree(), other, kLongName);
     }
   }
   ntfs::FileName header = old;
@@ -237,11 +241,13 @@ void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* sho
 }
 
 // The entry may be another file's whose name differs in letter case only.
-void NTFSDirectory::UpdateIndexEntry(uint64_t reference, const NameValue& name) {
+void NTFSDirectory::UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name) {
   const ITreeT::Position position = Tree().FindNode(name);
-  if (!position || Tree().Entry(position).file_reference != reference) return;
+  if (!position || Tree().Entry(position).file_reference != file.GetFileReference()) return;
   const Bytes key = Tree().Key(position);
-  if (key.size() == name.size() && !std::ranges::equal(key, name)) Tree().SetKey(position, name);
+  NameValue updated(key.begin(), key.end());
+  file.DescribeIn(NameOf(updated));
+  if (!std::ranges::equal(key, updated)) Tree().SetKey(position, updated);
 }
 
 }  // namespace ntfs

@@ -81,6 +81,7 @@ void NTFSDriver::IOCTL(ioctl_request* request) {
 }
 
 RecordBytes NTFSDriver::ReadFileRecord(uint64_t number) {
+  Require(!!mft_, kHere.At());  // the table must be found by its own first record
   return mft_->Read(number);
 }
 
@@ -90,6 +91,7 @@ FileRecordRef NTFSDriver::GetRecord(uint64_t number) {
   RecordBytes bytes = ReadFileRecord(number);
   CheckRecord(bytes, 0);
   const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(bytes));
+  Require(record->HasName(), kHere.At());
   records_[number] = record.get();
   return record;
 }

@@ -43,9 +43,7 @@ void NTFSDriver::PrepareToWrite() {
   Journal journal(OpenSystemRecord(kLogRecord)->NeedAttribute(kData));
   if (!journal.IsDone()) throw Common::Error(kHere.At(), Common::kReadOnly);
   // A disk that can't be written shall say so before anything has changed in memory.
-  const BufferPtr first = NewBuffer(BlockSize(), BlockSize());
-  ReadNoCache(first->data, 0, 1, 1, 0);
-  WriteNoCache(first->data, 0, 1);
+  TestWriting();
   journal.Reset();
   if (!marked_dirty_) marked_dirty_ = !(SetVolumeFlags(0, kVolumeIsDirty) & kVolumeIsDirty);
   FlushBuffers();

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/common/clock.h"
 #include "core/file/filesys/ntfs/backup.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/restore.h"
@@ -79,10 +78,7 @@ void NTFSFile::SetTime(int64_t modification, int64_t creation, int64_t access) {
 
 void NTFSFile::Flush() {
   if (!changed_) return;
-  const Attribute& data = Data();
-  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
-  SetInfo(
-      {.modification = now, .access = now, .size = data.Size(), .allocated = data.SizeOnDisk()});
+  UpdateDataInfo(Data());
   changed_ = false;
 }
 

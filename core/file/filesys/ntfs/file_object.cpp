@@ -31,6 +31,14 @@ StandardInformation NTFSFileObject::GetStandardInformation() const {
   return information;
 }
 
+uint32_t NTFSFileObject::GetReparseTag() const {
+  little_uint32_t tag(0);
+  if (const AttributeRef point = record_->GetAttribute(kReparsePoint)) {
+    point->Read(0, sizeof(tag), &tag);
+  }
+  return tag;
+}
+
 std::vector<uint8_t> NTFSFileObject::SecurityDescriptor() const {
   if (const uint32_t id = GetStandardInformation().security_id) {
     return record_->Driver().GetSecureStorage().ReadSecurityDescriptor(id);
@@ -39,6 +47,24 @@ std::vector<uint8_t> NTFSFileObject::SecurityDescriptor() const {
     return own->ReadAll(kMaxDescriptorSize);
   }
   return {std::begin(kDefaultDescriptor), std::end(kDefaultDescriptor)};
+}
+
+// A name's copy may be years old: other systems only keep that of the directory up to date. So
+// nothing is taken from it that the file itself tells.
+void NTFSFileObject::DescribeIn(FileName& name) const {
+  const StandardInformation information = GetStandardInformation();
+  name.creation = information.creation;
+  name.modification = information.modification;
+  name.change = information.change;
+  name.access = information.access;
+  name.attributes =
+      (information.attributes & ~kIndexAttributes) | (name.attributes & kIndexAttributes);
+  const AttributeRef data = record_->IsDirectory() ? nullptr : record_->GetAttribute(kData);
+  if (data) {
+    name.size = data->Size();
+    name.allocated = data->SizeOnDisk();
+  }
+  if (const uint32_t tag = GetReparseTag()) name.reparse_tag = tag;
 }
 
 }  // namespace ntfs

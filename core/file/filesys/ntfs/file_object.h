@@ -6,15 +6,12 @@
 
 namespace ntfs {
 
-// What becomes new about a file. Its names keep a copy of it, as do the directories with them.
+// What becomes new about a file.
 struct FileInfoChange {
   std::optional<uint64_t> creation = {};
   std::optional<uint64_t> modification = {};
   std::optional<uint64_t> access = {};
   std::optional<uint32_t> attributes = {};
-  std::optional<uint64_t> size = {};
-  std::optional<uint64_t> allocated = {};
-  std::optional<uint32_t> reparse_tag = {};
 };
 
 // What open files and directories have in common: the file's record, and what that tells of it.
@@ -28,14 +25,20 @@ class NTFSFileObject {
   // On old volumes without what came later, which is then 0.
   StandardInformation GetStandardInformation() const;
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
+  uint32_t GetReparseTag() const;  // 0 when it stands for nothing else
   std::vector<uint8_t> SecurityDescriptor() const;
+  // Fills in what a name tells of the file beside itself.
+  void DescribeIn(FileName& name) const;
 
   // --- Changes
 
-  // Times only count until SetTime has set them for good.
+  // The file's names tell it, too, as do the directories with them, along with its sizes and what
+  // it stands for. Times only count until SetTime has set them for good.
   void SetInfo(FileInfoChange change);
   // From here on only SetTime changes the times.
   void KeepTimes() { updates_times_ = false; }
+  // After a change of its unnamed data.
+  void UpdateDataInfo(const Attribute& data);
   // NTFS times; 0 keeps the old one.
   void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
   void SetDOSAttributes(uint32_t attributes);  // those that a user may set
@@ -47,7 +50,7 @@ class NTFSFileObject {
 
  private:
   void SetStdInfo(const FileInfoChange& change);
-  void SetFileNameInfo(const FileInfoChange& change);
+  void UpdateNames();
 
   const FileRecordRef record_;
   bool updates_times_ = true;

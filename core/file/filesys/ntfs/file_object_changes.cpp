@@ -14,17 +14,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_object_changes"};
 
-// Of a file's standard information or one of its names, which tell the same.
-template <class T>
-void Apply(const FileInfoChange& change, T& to) {
-  if (change.creation) to.creation = *change.creation;
-  if (change.modification) to.modification = to.change = *change.modification;
-  if (change.access) to.access = *change.access;
-  if (change.attributes) {
-    to.attributes = (*change.attributes & ~kIndexAttributes) | (to.attributes & kIndexAttributes);
-  }
-}
-
 // Builds a new object's descriptor from the parts of its directory's.
 class InheritedDescriptor {
  public:
@@ -93,13 +82,19 @@ class InheritedDescriptor {
 void NTFSFileObject::SetInfo(FileInfoChange change) {
   if (!updates_times_) change.creation = change.modification = change.access = std::nullopt;
   SetStdInfo(change);
-  SetFileNameInfo(change);
+  UpdateNames();
 }
 
 void NTFSFileObject::SetStdInfo(const FileInfoChange& change) {
   const StandardInformation old = GetStandardInformation();
   StandardInformation information = old;
-  Apply(change, information);
+  if (change.creation) information.creation = *change.creation;
+  if (change.modification) information.modification = information.change = *change.modification;
+  if (change.access) information.access = *change.access;
+  if (change.attributes) {
+    information.attributes =
+        (*change.attributes & ~kIndexAttributes) | (old.attributes & kIndexAttributes);
+  }
   if (memcmp(&old, &information, sizeof(old)) == 0) return;
   record_->NeedAttribute(kStandardInformation)
       ->Write(0, {reinterpret_cast<const uint8_t*>(&information), kOldStandardSize});
@@ -107,25 +102,27 @@ void NTFSFileObject::SetStdInfo(const FileInfoChange& change) {
 
 // A removed file that's still open has no names. A directory's copy that can't be changed is no
 // reason to fail: it's only a copy.
-void NTFSFileObject::SetFileNameInfo(const FileInfoChange& change) {
+void NTFSFileObject::UpdateNames() {
   const std::vector<NameValue> old = record_->FileNames();
   if (old.empty()) return;
   std::vector<NameValue> names = old;
-  for (NameValue& value : names) {
-    auto& name = *reinterpret_cast<FileName*>(value.data());
-    Apply(change, name);
-    if (change.size) name.size = *change.size;
-    if (change.allocated) name.allocated = *change.allocated;
-    if (change.reparse_tag) name.reparse_tag = *change.reparse_tag;
-  }
+  for (NameValue& name : names) DescribeIn(NameOf(name));
   if (names != old) record_->SetFileNames(names);
   NTFSDriver& driver = record_->Driver();
   for (const NameValue& name : names) {
     try {
-      driver.OpenDirectory(NameOf(name).parent)->UpdateIndexEntry(GetFileReference(), name);
+      driver.OpenDirectory(NameOf(name).parent)->UpdateIndexEntry(*this, name);
     } catch (const Common::Error&) {
     }
   }
+}
+
+// Where the data have become plain, other systems would fail to decompress them.
+void NTFSFileObject::UpdateDataInfo(const Attribute& data) {
+  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
+  uint32_t attributes = DOSAttributes();
+  if (!(data.Flags() & (kCompressed | kSparse))) attributes &= ~kPackedAttributes;
+  SetInfo({.modification = now, .access = now, .attributes = attributes});
 }
 
 void NTFSFileObject::SetTime(uint64_t modification, uint64_t creation, uint64_t access) {
@@ -165,14 +162,13 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
   ExtendIndex* const points = record_->Driver().ReparsePoints();
   if (!points) return;
   const uint32_t tag = At<ReparseHeader>(data, 0, kHere.At()).tag;
+  // No path would lead to the entries any more.
+  if (tag & kLeadsElsewhere && record_->IsDirectory() && HasEntries(*record_)) {
+    throw Common::Error(kHere.At(), Common::kCreateFailed);
+  }
   const std::vector<uint8_t> key = MakeReparseKey(tag, GetFileReference());
   const AttributeRef old = record_->GetAttribute(kReparsePoint);
-  std::vector<uint8_t> old_key;
-  if (old) {
-    ReparseHeader header{};
-    old->Read(0, sizeof(header), &header);
-    old_key = MakeReparseKey(header.tag, GetFileReference());
-  }
+  const std::vector<uint8_t> old_key = MakeReparseKey(GetReparseTag(), GetFileReference());
   points->Insert(key);
   try {
     if (old) {
@@ -186,7 +182,7 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
     throw;
   }
   if (old && key != old_key) points->Remove(old_key);
-  SetInfo({.attributes = DOSAttributes() | kReparseAttribute, .reparse_tag = tag});
+  SetInfo({.attributes = DOSAttributes() | kReparseAttribute});
 }
 
 void NTFSFileObject::InheritSecurity(const NTFSFileObject& parent, bool is_directory) {

@@ -124,6 +124,12 @@ struct NonresidentHeader : AttributeHeader {
 };
 static_assert(sizeof(NonresidentHeader) == 64);
 
+// The first part of a value that's compressed or has holes.
+struct PackedHeader : NonresidentHeader {
+  little_uint64_t held;  // bytes of the clusters that it really has
+};
+static_assert(sizeof(PackedHeader) == 72);
+
 struct AttributeListEntry {
   little_uint32_t type;
   little_uint16_t length;
@@ -157,6 +163,7 @@ enum FileAttributes : uint32_t {
   kHiddenFile = 0x2,
   kSettableAttributes = 0x3127,  // by users
   kReparseAttribute = 0x400,
+  kPackedAttributes = 0xA00,  // with holes, or compressed
   kDirectoryAttribute = 0x10000000,
   // Names tell these, and a file's standard information needn't.
   kIndexAttributes = 0x30000000,

@@ -67,15 +67,19 @@ Bytes ITreeT::Data(const Position& position) {
   return Node(step.vcn).Data(step.offset);
 }
 
-// To the first entry of the sub-node. A damaged one may lead back up, or share its blocks.
+// Sub-nodes of a damaged index may lead back up, or share their blocks. In a sound one each descent
+// leads to another block, which has been read.
+void ITreeT::CountDescent(Position& position) {
+  const uint64_t created = change_ ? change_->created.size() : 0;
+  Require(++position.descents <= blocks_.size() + created, kHere.At());
+}
+
+// To the first entry of the sub-node.
 void ITreeT::Descend(Position& position) {
   const Step& step = position.path.back();
   const uint64_t vcn = Node(step.vcn).Subnode(step.offset);
   Node(vcn);
-  // During a change it may have blocks that aren't stored yet.
-  const uint64_t created = change_ ? change_->created.size() : 0;
-  const uint64_t stored = allocation_ ? allocation_->Size() / block_size_ : 0;
-  Require(++position.descents <= stored + created, kHere.At());
+  CountDescent(position);
   position.path.push_back({vcn, 0});
 }
 

@@ -22,7 +22,7 @@ class ITreeT {
   };
   struct Position {
     std::vector<Step> path;
-    uint64_t descents = 0;  // made so far; in a sound index never more than it has blocks
+    uint64_t descents = 0;  // made so far
 
     explicit operator bool() const { return !path.empty(); }
   };
@@ -86,6 +86,7 @@ class ITreeT {
   IndexNode ReadRoot();
   IndexNode GetIndexBuffer(uint64_t vcn);
   Position Place(Bytes key, bool exact);
+  void CountDescent(Position& position);
   void Descend(Position& position);
   void SkipEnds(Position& position);
 

@@ -183,7 +183,7 @@ void ITreeT::Delete(const Position& position) {
       // The entry before it, which stands in a leaf, takes its place.
       const uint64_t subnode = node.Subnode(place.offset);
       uint64_t vcn = subnode;
-      Position way{path, position.descents};
+      Position way{path, path.size() - 1};
       while (true) {
         const IndexNode& below = Node(vcn);
         uint32_t last = 0;
@@ -194,7 +194,7 @@ void ITreeT::Delete(const Position& position) {
           break;
         }
         if (below.HasKeys()) last = below.Next(last);
-        Require(++way.descents <= allocation_->Size() / block_size_, kHere.At());
+        CountDescent(way);
         way.path.push_back({vcn, last});
         vcn = below.Subnode(last);
       }

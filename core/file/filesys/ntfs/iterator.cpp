@@ -70,7 +70,6 @@ const char16_t* NTFSIterator::FileName() {
 }
 
 uint32_t NTFSIterator::FileType() {
-  constexpr uint32_t kLeadsElsewhere = 0x20000000;  // bit of a tag
   constexpr uint32_t kCloud = 0x9000001A;
   constexpr uint32_t kCloudVariants = 0xF000;
   const ntfs::FileName& name = Name();

@@ -40,7 +40,10 @@ RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) 
 }  // namespace
 
 Mft::Mft(NTFSDriver& driver, AttributeRef data, uint32_t record_size)
-    : driver_(driver), data_(std::move(data)), record_size_(record_size) {}
+    : driver_(driver),
+      data_(std::move(data)),
+      record_size_(record_size),
+      next_reserved_(kFirstUserRecord) {}
 
 RecordBytes Mft::Read(uint64_t number) {
   RecordBytes record(record_size_);
@@ -102,6 +105,18 @@ uint64_t Mft::NeedNumber() {
   return *number;
 }
 
+// The table may have to grow before there is a spare record: when another system has used them all.
+uint64_t Mft::TakeReserved() {
+  for (; next_reserved_ < kFirstFree; ++next_reserved_) {
+    RecordBytes record(record_size_);
+    data_->Read(next_reserved_ * record_size_, record_size_, record.data());
+    if (HeaderOf(record).flags & kRecordInUse) continue;
+    bitmap_->Set(next_reserved_);
+    return next_reserved_++;
+  }
+  throw Common::Error(kHere.At(), Common::kDiskFull);
+}
+
 void Mft::Grow() {
   const uint64_t present = data_->Size() / record_size_;
   const AttributeRef bits = driver_.OpenSystemRecord(kMftRecord)->NeedAttribute(kBitmap);
@@ -138,8 +153,7 @@ std::pair<uint64_t, RecordBytes> Mft::Take(bool own, bool first_own) {
   OpenForChanges();
   if (first_own && own) return {kMftExtensionRecord, Format(kMftExtensionRecord)};
   if (own) {
-    if (!spare_) throw Common::Error(kHere.At(), Common::kDiskFull);
-    const uint64_t number = *spare_;
+    const uint64_t number = spare_ ? *spare_ : TakeReserved();
     spare_.reset();
     return {number, Format(number)};
   }
@@ -149,6 +163,7 @@ std::pair<uint64_t, RecordBytes> Mft::Take(bool own, bool first_own) {
 }
 
 void Mft::GiveBack(uint64_t number) {
+  if (number >= kFirstUserRecord) next_reserved_ = std::min(next_reserved_, number);
   bitmap_->Free(number, 1);
 }
 

@@ -33,6 +33,7 @@ class Mft {
   void OpenForChanges();
   std::optional<uint64_t> TakeNumber();
   uint64_t NeedNumber();
+  uint64_t TakeReserved();
   void Grow();
   RecordBytes Format(uint64_t number);
 
@@ -42,6 +43,7 @@ class Mft {
   AttributeRef mirror_;            // a copy of the first records
   std::optional<Bitmap> bitmap_;   // of the records in use
   std::optional<uint64_t> spare_;  // kept free, for when the table's own record is full
+  uint64_t next_reserved_;         // likewise, but by every system
 };
 
 }  // namespace ntfs

@@ -24,7 +24,7 @@ NameChange::~NameChange() {
     for (; !steps_.empty(); steps_.pop_back()) {
       const Step& step = steps_.back();
       if (step.added) {
-        Delete(step.directory, step.entry);
+        Delete(step.directory, KeyOf(EntryOf(step.entry)));
       } else {
         step.directory.Insert(step.entry, true);
       }
@@ -34,31 +34,37 @@ NameChange::~NameChange() {
   }
 }
 
-// Names that only differ in letter case may stand side by side: it must be the same file's.
-void NameChange::Delete(ITreeT& directory, const LooseEntry& entry) {
-  const auto position = directory.FindNode(KeyOf(EntryOf(entry)));
-  Require(position && directory.Entry(position).file_reference == EntryOf(entry).file_reference,
-          kHere.At());
+// Returns the entry as it was. Names that only differ in letter case may stand side by side: it
+// must be the same file's.
+LooseEntry NameChange::Delete(ITreeT& directory, Bytes name) {
+  const auto position = directory.FindNode(name);
+  const uint64_t reference = file_->GetFileReference();
+  Require(position && directory.Entry(position).file_reference == reference, kHere.At());
+  const Bytes key = directory.Key(position);
+  LooseEntry entry = MakeNameEntry(reference, {key.begin(), key.end()});
   directory.Delete(position);
+  return entry;
 }
 
-void NameChange::Add(ITreeT& directory, const NameValue& name, bool exact) {
+void NameChange::Add(ITreeT& directory, NameValue name, bool exact) {
+  NTFSFileObject(file_).DescribeIn(NameOf(name));
   LooseEntry entry = MakeNameEntry(file_->GetFileReference(), name);
   directory.Insert(entry, exact);
   steps_.push_back({directory, std::move(entry), true});
-  names_.push_back(name);
+  names_.push_back(std::move(name));
 }
 
 void NameChange::Remove(ITreeT& directory, NameValue name) {
-  LooseEntry entry = MakeNameEntry(file_->GetFileReference(), name);
-  Delete(directory, entry);
-  steps_.push_back({directory, std::move(entry), false});
+  steps_.push_back({directory, Delete(directory, name), false});
   std::erase(names_, name);
 }
 
-void NameChange::Replace(ITreeT& directory, const NameValue& old, const NameValue& name) {
-  Remove(directory, old);
-  Add(directory, name, true);
+void NameChange::SetNameSpace(ITreeT& directory, const NameValue& name, NameSpace name_space) {
+  Remove(directory, name);
+  const Bytes key = KeyOf(EntryOf(steps_.back().entry));
+  NameValue changed(key.begin(), key.end());
+  NameOf(changed).name_space = name_space;
+  Add(directory, std::move(changed), true);
 }
 
 void NameChange::Store() {

@@ -17,8 +17,7 @@ class NameChange {
   // Raises "The file (folder) already exists.".
   void Add(ITreeT& directory, const NameValue& name) { Add(directory, name, false); }
   void Remove(ITreeT& directory, NameValue name);
-  // By the same letters with another header.
-  void Replace(ITreeT& directory, const NameValue& old, const NameValue& name);
+  void SetNameSpace(ITreeT& directory, const NameValue& name, NameSpace name_space);
   void Store();
 
  private:
@@ -28,8 +27,8 @@ class NameChange {
     bool added;
   };
 
-  void Add(ITreeT& directory, const NameValue& name, bool exact);
-  static void Delete(ITreeT& directory, const LooseEntry& entry);
+  void Add(ITreeT& directory, NameValue name, bool exact);
+  LooseEntry Delete(ITreeT& directory, Bytes name);
 
   const FileRecordRef file_;
   std::vector<NameValue> names_;

@@ -21,6 +21,9 @@ NameValue MakeName(const FileName& header, std::u16string_view letters);
 inline const FileName& NameOf(Bytes name) {
   return *reinterpret_cast<const FileName*>(name.data());
 }
+inline FileName& NameOf(NameValue& name) {
+  return *reinterpret_cast<FileName*>(name.data());
+}
 
 // Of a directory's entries.
 bool IsDirectory(const IndexEntry& entry);

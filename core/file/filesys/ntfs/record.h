@@ -33,6 +33,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   NTFSDriver& Driver() const { return driver_; }
   const RecordHeader& Header() const { return HeaderOf(base_); }
   bool IsDirectory() const { return Header().flags & kDirectoryRecord; }
+  bool HasName() const { return Header().links && attributes_.contains({kFileName, {}}); }
   uint64_t Number() const { return number_; }
   uint64_t GetFileReference() const { return number_ | uint64_t(Header().sequence_number) << 48; }
 

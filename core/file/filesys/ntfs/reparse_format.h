@@ -16,6 +16,8 @@ enum ReparseTag : uint32_t {
   kSymlink = 0xA000000C,
 };
 
+inline constexpr uint32_t kLeadsElsewhere = 0x20000000;  // bit of a tag
+
 inline constexpr uint32_t kMaxReparseSize = 16384;
 
 struct ReparseHeader {

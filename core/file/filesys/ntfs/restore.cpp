@@ -4,7 +4,6 @@
 #include <boost/endian/conversion.hpp>
 #include <cstring>
 
-#include "core/common/clock.h"
 #include "core/file/filesys/ntfs/backup_format.h"
 #include "core/file/filesys/ntfs/descriptor.h"
 #include "core/file/filesys/ntfs/driver.h"
@@ -76,12 +75,7 @@ void RestoredData::Write(Bytes bytes) {
 
 // Directories tell the size of the unnamed stream only.
 void RestoredData::TellSize() {
-  if (!is_unnamed_) return;
-  const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
-  file_.SetInfo({.modification = now,
-                 .access = now,
-                 .size = data_->Size(),
-                 .allocated = data_->SizeOnDisk()});
+  if (is_unnamed_) file_.UpdateDataInfo(*data_);
 }
 
 void RestoreWinStreams::Write(Bytes bytes) {

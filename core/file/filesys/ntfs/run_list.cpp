@@ -85,6 +85,8 @@ std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
 void RunList::Decode(Bytes pairs, uint64_t end) {
   constexpr uint32_t kMostBytes = 8;
   Require(end >= End(), kHere.At());
+  uint64_t missing = end - End();
+  std::vector<std::pair<uint64_t, uint64_t>> found;
   int64_t lcn = 0;
   while (true) {
     Require(!pairs.empty(), kHere.At());
@@ -94,15 +96,18 @@ void RunList::Decode(Bytes pairs, uint64_t end) {
     Require(length_size && length_size <= kMostBytes && lcn_size <= kMostBytes, kHere.At());
     Require(length_size + lcn_size < pairs.size(), kHere.At());
     const int64_t length = DecodeNumber(pairs.subspan(1, length_size));
-    Require(length >= 0 && uint64_t(length) <= end - End(), kHere.At());
+    Require(length >= 0 && uint64_t(length) <= missing, kHere.At());
     if (lcn_size) {
       const int64_t distance = DecodeNumber(pairs.subspan(1 + length_size, lcn_size));
       Require(!__builtin_add_overflow(lcn, distance, &lcn) && lcn >= 0, kHere.At());
     }
-    if (length) Append(lcn_size ? uint64_t(lcn) : kHole, uint64_t(length));
+    if (length) found.emplace_back(lcn_size ? uint64_t(lcn) : kHole, length);
+    missing -= uint64_t(length);
     pairs = pairs.subspan(1 + length_size + lcn_size);
   }
-  Require(End() == end, kHere.At());
+  Require(missing == 0, kHere.At());
+  // Only now, so that nobody reads by a damaged list.
+  for (const auto& [start, length] : found) Append(start, length);
 }
 
 }  // namespace ntfs

@@ -342,7 +342,7 @@ constexpr char kCopyAll[] = R"(
     mv b.img v.img; check)";
 
 TEST(NtfsBackups, MakeEqualCopies) {
-  if (RunNtfsTools(kCopyAll) == "skip\n") GTEST_SKIP() << "NTFS can't be mounted here";
+  if (RunNtfsTools(kCopyAll) == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
 }
 
 // 10,000 bytes, behind which the last block is filled up, and the keys of nobody.
@@ -356,7 +356,7 @@ constexpr char kEncrypt[] = R"(
     fusermount -u mnt)";
 
 TEST_F(NtfsBackup, SavesEncryptedFilesAsTheyAreStored) {
-  if (RunNtfsTools(kEncrypt) == "skip\n") GTEST_SKIP() << "NTFS can't be mounted here";
+  if (RunNtfsTools(kEncrypt) == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
   Mount(kEncrypt);
   const std::string stored = RunNtfsTools("seq 3000 | head -c 10240");
   std::string keys(0x50, '\0');

@@ -5,6 +5,8 @@
 
 #include "core/file/filesys/framework/directory_handle.h"
 #include "core/file/filesys/framework/windows.h"
+#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/driver.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/random_changes.h"
 
@@ -251,6 +253,36 @@ TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   EXPECT_FALSE(file->HasError());
   file.reset();
   EXPECT_EQ(free_space(), before);
+}
+
+// Another system may leave no record free. Then the first new file makes the table grow, by many
+// pieces where free clusters lie alone, and now and then these need a further record themselves.
+TEST(NtfsChanges, FindRoomForFilesWhenAllRecordsAreUsed) {
+  constexpr int kFiles = 25;
+  NtfsVolume volume("make 16M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::string cluster(4096, 'x');
+    const auto name = [](int number) { return std::u16string(1, char16_t(0x4E00 + number)); };
+    for (int i = 0; i < 2000; ++i) {
+      std::unique_ptr<rio_file>(root->Create(name(i).c_str(), false))->Write(cluster.data(), 4096);
+    }
+    for (int i = 0; i < 2000; i += 2) root->Remove(name(i).c_str());
+  }
+  for (int number = 0; number < kFiles; ++number) {
+    const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+        &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+    const Common::Error error = driver->Run([&] {
+      driver->BeginChange();
+      const auto table = driver->OpenSystemRecord(ntfs::kMftRecord);
+      const uint64_t records = table->NeedAttribute(ntfs::kData)->Size() / driver->RecordSize();
+      ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Allocate(records);
+      driver->OpenCachedDirectory(0)->Create({u'n', u'e', u'w', char16_t(0x4E00 + number)});
+    });
+    ASSERT_EQ(error.Code(), 0u) << number;
+  }
+  EXPECT_EQ(RunNtfsTools("cat >v.img; check; ntfsls -f v.img | grep -c ^new", volume.disk.bytes),
+            std::to_string(kFiles) + "\n");
 }
 
 }  // namespace

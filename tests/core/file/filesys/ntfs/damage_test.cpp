@@ -1,10 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <functional>
 #include <random>
 
+#include "core/file/filesys/ntfs/format.h"
+#include "core/file/filesys/ntfs/index_format.h"
+#include "core/file/filesys/ntfs/run_list.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
 namespace {
+
+using namespace ntfs;
 
 // Reads and changes what it can. Whether that succeeds isn't the question here.
 void UseAll(rio_dir& directory, int depth) {
@@ -62,6 +69,108 @@ TEST(DamagedNtfsVolumes, NeitherCrashNorHang) {
     }
     const std::unique_ptr<rio_dir> root = volume.Mount();
     if (root) UseAll(*root, 3);
+  }
+}
+
+template <class T>
+T& At(std::string& bytes, size_t place) {
+  return reinterpret_cast<T&>(bytes[place]);
+}
+
+// Where the record of the file with this name lies.
+size_t FindRecord(const std::string& bytes, const std::u16string& name) {
+  const std::string letters(reinterpret_cast<const char*>(name.data()), 2 * name.size());
+  for (size_t place = 0; (place = bytes.find(letters, place)) != bytes.npos; ++place) {
+    const size_t record = place / 1024 * 1024;
+    if (bytes.compare(record, 4, "FILE") == 0) return record;
+  }
+  throw std::runtime_error("no such file");
+}
+
+size_t FindAttribute(std::string& bytes, size_t record, uint32_t type) {
+  size_t place = record + At<RecordHeader>(bytes, record).first_attribute;
+  while (At<AttributeHeader>(bytes, place).type != type) {
+    place += At<AttributeHeader>(bytes, place).length;
+  }
+  return place;
+}
+
+// What can't be used, each as often as it was tried.
+std::string FindRefused(NtfsVolume& volume) {
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  if (!root) return "volume";
+  std::string refused;
+  const std::unique_ptr<rio_dir> directory(root->OpenDir(u"many"));
+  const std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+  while (entry && !entry->HasError()) entry->Next();
+  if ((entry ? entry->TakeError() : directory->TakeError()).Code() != Common::kEndOfFile.code) {
+    refused += "directory ";
+  }
+  const std::unique_ptr<ri_file> file(root->Open(u"file", false));
+  for (int i = 0; i < 2; ++i) {
+    char byte;
+    if (file) file->Read(&byte, 1);
+    if (!file || file->TakeError().Code() == Common::kFileCorrupted.code) refused += "file ";
+  }
+  return refused;
+}
+
+TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
+  struct Row {
+    const char* what;
+    std::function<void(std::string& bytes)> damage;
+    const char* refused;
+  };
+  const Row kRows[] = {
+      {"nothing", [](std::string&) {}, ""},
+      {"the table of all records begins in another one than its first",
+       [](std::string& bytes) {
+         const size_t name = FindAttribute(bytes, FindRecord(bytes, u"$MFT"), kFileName);
+         auto& header = At<ResidentHeader>(bytes, name);
+         AttributeListEntry entry{};
+         entry.type = kData;
+         entry.length = 32;
+         entry.name_offset = sizeof(entry);
+         entry.record = kRootRecord;
+         header.type = kAttributeList;
+         header.value_length = entry.length;
+         memcpy(&bytes[name + header.value_offset], &entry, sizeof(entry));
+       },
+       "volume"},
+      {"an index block leads to itself",
+       [](std::string& bytes) {
+         const size_t blocks = FindAttribute(bytes, FindRecord(bytes, u"many"), kIndexAllocation);
+         auto& header = At<NonresidentHeader>(bytes, blocks);
+         header.size = header.initialized = header.allocated = uint64_t(1) << 60;
+         const auto* start = reinterpret_cast<const uint8_t*>(&header);
+         RunList runs;
+         runs.Decode({start + header.pairs_offset, start + header.length}, header.highest_vcn + 1);
+         const size_t place = runs.Runs()[0].lcn * 4096;
+         auto& block = At<IndexBlock>(bytes, place);
+         block.node.flags = kInnerNode;
+         const size_t first = place + offsetof(IndexBlock, node) + block.node.first_entry;
+         auto& entry = At<IndexEntry>(bytes, first);
+         entry.length = sizeof(entry) + sizeof(block.vcn);
+         entry.flags = kHasSubnode | kLastEntry;
+         At<little_uint64_t>(bytes, first + sizeof(entry)) = block.vcn;
+       },
+       "directory "},
+      {"the runs of a file end too early",
+       [](std::string& bytes) {
+         const size_t data = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
+         --bytes[data + At<NonresidentHeader>(bytes, data).pairs_offset + 1];
+       },
+       "file file "},
+      {"a file without links",
+       [](std::string& bytes) { At<RecordHeader>(bytes, FindRecord(bytes, u"file")).links = 0; },
+       "file file "},
+  };
+  const NtfsVolume sound(R"(make 4M -c 4096; mkdir -p tree/many
+      touch $(seq -f tree/many/with-a-name-of-thirty-chars-%g 90); seq 30000 >tree/file; fill)");
+  for (const Row& row : kRows) {
+    NtfsVolume volume = sound;
+    row.damage(volume.disk.bytes);
+    EXPECT_EQ(FindRefused(volume), row.refused) << row.what;
   }
 }
 

@@ -10,7 +10,10 @@
 
 // Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
 // contents of the folder tree, `check` judges it, and `extract` copies its contents to that folder.
-// None needs a mount.
+// None needs a mount. `attach` mounts the volume as the folder mnt, and `detach` ends that. Where
+// nothing can be mounted, the script ends there and prints kSkipped only.
+inline constexpr char kSkipped[] = "skip\n";
+
 inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
       fail() { cat log >&2; exit 1; }
@@ -27,6 +30,13 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
         wimlib-imagex capture v.img t.wim --compress=none --norpfix >log 2>&1 || fail
         rm -rf tree; mkdir tree; wimlib-imagex apply t.wim 1 tree >log 2>&1 || fail
       }
+      attach() {
+        mnt=$PWD/mnt
+        mkdir -p mnt
+        ntfs-3g -o compression,streams_interface=windows v.img mnt 2>log || { echo skip; exit; }
+        trap detach EXIT
+      }
+      detach() { trap - EXIT; cd "$mnt/.."; fusermount -u mnt; }
       )" + script,
                                input);
 }

@@ -59,9 +59,8 @@ INSTANTIATE_TEST_SUITE_P(, NtfsVolumes, testing::ValuesIn(kVolumes),
 // and names that differ in letter case only.
 constexpr char kMounted[] = R"(
     make 32M -c 4096
-    mkdir mnt tree tree/packed tree/twin tree/TWIN
-    ntfs-3g -o compression,streams_interface=windows v.img mnt 2>log || { echo skip; exit; }
-    trap 'fusermount -u mnt 2>log || true' EXIT
+    mkdir tree tree/packed tree/twin tree/TWIN
+    attach
 
     truncate -s 3M tree/holes
     printf hello | dd of=tree/holes bs=1 seek=1000000 conv=notrunc status=none
@@ -97,7 +96,7 @@ constexpr char kMounted[] = R"(
     cp tree/pieces mnt
     rm -r mnt/fill
 
-    fusermount -u mnt
+    detach
     volume list v.img | cut -d' ' -f1,2,4- >listed
     find tree -mindepth 1 \( -type f -printf '%y %s' -o -printf '%y 0' \) -printf ' %P\n' |
       LC_ALL=C sort -k 3 | diff - listed >&2
@@ -108,7 +107,7 @@ constexpr char kMounted[] = R"(
 
 TEST(NtfsVolume, ShowsWhatAMountWrote) {
   const std::string scripts = "scripts='" + Simulated::SourceFolder() + "'";
-  if (RunNtfsTools(scripts + kMounted) == "skip\n") {
+  if (RunNtfsTools(scripts + kMounted) == kSkipped) {
     GTEST_SKIP() << "NTFS can't be mounted here";
   }
 }
