@@ -77,6 +77,8 @@ class Attribute {
   void TakeHeader(const AttributeHeader& header);
 
   uint32_t LargestResident() const;
+  const AttributeDefinition& Definition() const;
+  void CheckGrowth(uint64_t size) const;
   void RefuseChange(const Common::Failure& failure) const;
   void StoreValue(Bytes value);
   void LeaveRecord();

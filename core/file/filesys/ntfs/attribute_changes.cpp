@@ -17,6 +17,19 @@ uint32_t Attribute::LargestResident() const {
   return driver_.LargestAttribute() - start;
 }
 
+const AttributeDefinition& Attribute::Definition() const {
+  const AttributeDefinition* const definition = driver_.FindDefinition(type_);
+  if (!definition) throw Common::Error(kHere.At(), Common::kNotSupported);
+  return *definition;
+}
+
+// What the volume allows only concerns values in the file's record. Others are beyond it.
+void Attribute::CheckGrowth(uint64_t size) const {
+  if (resident_ && size > value_.size() && size > Definition().largest_size) {
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  }
+}
+
 // Compressed and sparse values can only be emptied, and encrypted ones not changed at all.
 void Attribute::RefuseChange(const Common::Failure& failure) const {
   if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
@@ -26,6 +39,7 @@ void Attribute::RefuseChange(const Common::Failure& failure) const {
 void Attribute::Write(uint64_t offset, Bytes bytes) {
   if (bytes.empty()) return;
   const uint64_t end = offset + bytes.size();
+  CheckGrowth(end);
   if (resident_ && end <= LargestResident()) {
     std::vector<uint8_t> value = value_;
     value.resize(std::max<size_t>(value.size(), end));
@@ -63,6 +77,7 @@ void Attribute::WriteData(const void* buffer, uint64_t offset, uint32_t count, u
   if (__builtin_add_overflow(offset, count, &end) || end >> 63) {
     throw Common::Error(kHere.At(), Common::kWriteFailed);
   }
+  CheckGrowth(end);
   const auto* from = static_cast<const uint8_t*>(buffer);
   if (resident_ && end <= LargestResident()) {
     Write(offset, {from, count});
@@ -107,7 +122,9 @@ void Attribute::SetSize(uint64_t size) {
   if (size) RefuseChange(Common::kReadOnly);
   if (size >> 63) throw Common::Error(kHere.At(), Common::kDiskFull);
   if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
+  CheckGrowth(size);
   if (resident_) {
+    size = std::max<uint64_t>(size, Definition().least_size);
     if (size <= LargestResident()) {
       std::vector<uint8_t> value = value_;
       value.resize(size);

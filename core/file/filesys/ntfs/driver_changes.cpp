@@ -151,6 +151,15 @@ const AttributeDefinition* NTFSDriver::FindDefinition(uint32_t type) {
     Require(table.size() >= sizeof(AttributeDefinition), kHere.At());
     definitions_.resize(table.size() / sizeof(AttributeDefinition));
     memcpy(definitions_.data(), table.data(), definitions_.size() * sizeof(AttributeDefinition));
+    for (AttributeDefinition& definition : definitions_) {
+      // Bitmaps have whole words, whatever the table says.
+      constexpr uint64_t kWord = 8;
+      if (definition.type == kBitmap && definition.least_size == 0) {
+        definition.least_size = kWord;
+        definition.largest_size = std::max<uint64_t>(definition.largest_size, kWord);
+      }
+      Require(definition.least_size <= record_size_, kHere.At());
+    }
   }
   const auto found = std::ranges::find_if(
       definitions_, [&](const AttributeDefinition& definition) { return definition.type == type; });

@@ -82,6 +82,12 @@ void NTFSFile::Flush() {
   changed_ = false;
 }
 
+// "IBSI": all but the file's data is wanted soon.
+void NTFSFile::IOCTL(ioctl_request* request) {
+  if (request->code != RequestCode("IBSI")) return FileObject::IOCTL(request);
+  Record().ReadAllAttributes();
+}
+
 std::unique_ptr<FileSystemDriver::BackupObject> NTFSFile::Backup(uint32_t options) {
   return std::make_unique<BackupObject>(*this, options);
 }

@@ -20,6 +20,7 @@ class NTFSFile : public FileSystemDriver::FileObject, public NTFSFileObject {
   void Truncate(uint64_t size) override;
   void SetTime(int64_t modification, int64_t creation, int64_t access) override;
   void Flush() override;
+  void IOCTL(ioctl_request* request) override;
   std::unique_ptr<FileSystemDriver::BackupObject> Backup(uint32_t options) override;
   std::unique_ptr<file_restore_object> Restore(uint32_t options) override;
 

@@ -171,10 +171,23 @@ std::vector<std::u16string> BaseFileRecord::GetAttributeNames(uint32_t type) con
   return names;
 }
 
+void BaseFileRecord::ReadAllAttributes() {
+  std::vector<uint8_t> piece(102'400);
+  for (const auto& [key, entry] : attributes_) {
+    if (key == Key{kData, {}}) continue;
+    Attribute& attribute = *FindAttribute(key);
+    for (uint64_t offset = 0; offset < attribute.Size(); offset += piece.size()) {
+      attribute.Read(offset, uint32_t(piece.size()), piece.data());
+    }
+  }
+}
+
 std::vector<std::vector<uint8_t>> BaseFileRecord::FileNames() {
   std::vector<std::vector<uint8_t>> names;
   const Key key{kFileName, {}};
-  for (const Place& place : attributes_[key].places) {
+  const auto found = attributes_.find(key);
+  if (found == attributes_.end()) return names;
+  for (const Place& place : found->second.places) {
     const AttributeHeader& attribute = GetAttributeRecord(key, place);
     Require(!attribute.nonresident, kHere.At());
     const auto& resident = static_cast<const ResidentHeader&>(attribute);

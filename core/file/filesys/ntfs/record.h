@@ -46,6 +46,9 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   // The value of each name: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
 
+  // Brings them into the cache, except for the unnamed data.
+  void ReadAllAttributes();
+
   // For attributes: the record that describes a part of one. Null behind the last part.
   const AttributeHeader* GetPart(uint32_t type, const std::u16string& name, size_t index);
 

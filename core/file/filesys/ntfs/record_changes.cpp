@@ -64,9 +64,13 @@ void BaseFileRecord::TakeRecords(std::map<uint64_t, RecordBytes> records,
 
 AttributeRef BaseFileRecord::CreateAttribute(uint32_t type, const std::u16string& name,
                                              Bytes value) {
-  if (!driver_.FindDefinition(type)) throw Common::Error(kHere.At(), Common::kNotSupported);
+  const AttributeDefinition* const definition = driver_.FindDefinition(type);
+  if (!definition) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (value.size() > definition->largest_size) throw Common::Error(kHere.At(), Common::kDiskFull);
+  std::vector<uint8_t> stored(value.begin(), value.end());
+  stored.resize(std::max<size_t>(stored.size(), size_t(definition->least_size)));
   FileLayout layout(*this);
-  layout.Replace(type, name, 0, {MakeResident(type, name, 0, value)});
+  layout.Replace(type, name, 0, {MakeResident(type, name, 0, stored)});
   layout.Store();
   return NeedAttribute(type, name);
 }

@@ -169,6 +169,26 @@ TEST(NtfsChanges, GrowSmallFilesInCompressedFolders) {
             "20000\nte flags:\t 0x0001\n");
 }
 
+TEST(NtfsChanges, KeepToTheSizesThatTheVolumeAllows) {
+  NtfsVolume volume("make 4M -c 4096");
+  const size_t place = volume.disk.bytes.find(std::string("$\0D\0A\0T\0A\0\0", 11));
+  auto& data = reinterpret_cast<ntfs::AttributeDefinition&>(volume.disk.bytes.at(place));
+  ASSERT_EQ(data.type, uint32_t(ntfs::kData));
+  data.least_size = 16;
+  data.largest_size = 100;
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<rio_file> file(root->Create(u"file", false));
+  EXPECT_EQ(file->GetSize(), 16u);
+  const std::string text(101, 'x');
+  file->Write(text.data(), 100);
+  EXPECT_FALSE(file->HasError());
+  file->Seek(0);
+  file->Write(text.data(), 101);
+  EXPECT_EQ(file->TakeError().Code(), Common::kDiskFull.code);
+  file->Truncate(3);
+  EXPECT_EQ(file->GetSize(), 16u);
+}
+
 // It lets `users` users do everything; the number tells it from others.
 std::string MakeDescriptor(uint32_t number, uint16_t users) {
   using boost::endian::little_uint16_t;

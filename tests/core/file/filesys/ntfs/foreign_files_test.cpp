@@ -123,4 +123,23 @@ TEST(ForeignNtfsFiles, StayReadableWhenTheyAreEmptied) {
             "new\nnew\nA\nnew\nmore\n0x00000820\n0x00000020\n0x00000020\n");
 }
 
+TEST(ForeignNtfsFiles, BringAllButTheirDataIntoTheCacheWhenAsked) {
+  NtfsVolume volume("make 8M -c 4096; attach; seq 50000 | tee mnt/file >mnt/file:stream; detach");
+  if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<ri_file> file(root->Open(u"file", false));
+  const uint64_t size = file->GetSize();
+  const auto count = [&] {
+    const uint64_t before = volume.disk.bytes_moved;
+    ioctl_request request{RequestCode("IBSI")};
+    file->IOCTL(&request);
+    EXPECT_FALSE(file->HasError());
+    return volume.disk.bytes_moved - before;
+  };
+  const uint64_t read = count();
+  EXPECT_GE(read, size);
+  EXPECT_LT(read, size * 3 / 2);
+  EXPECT_EQ(count(), 0u);
+}
+
 }  // namespace
