@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 
 #include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
@@ -168,6 +169,40 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
     EXPECT_EQ(entry->HardLinkCount(), 2u);
   }
   EXPECT_NO_THROW(volume.Listing());
+}
+
+// Each free block lies alone, so that the file is in as many pieces as it has blocks, and the tree
+// that notes them can hardly grow.
+TEST(HFSPlusChanges, FillVolumesThatAreInPieces) {
+  HFSPlusVolume volume("64");
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const auto bitmap = [&] {
+    const size_t place = header.allocation_file.extents[0].start_block * header.block_size;
+    return std::span(&volume.At<uint8_t>(place), header.total_blocks / 8);
+  };
+  constexpr uint8_t kTaken = 0x7F;
+  std::vector<size_t> cut;
+  for (size_t i = 0; i < bitmap().size(); ++i) {
+    if (bitmap()[i] == 0) cut.push_back(i);
+  }
+  for (const size_t i : cut) bitmap()[i] = kTaken;
+
+  std::string contents;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    delete root->Create(u"file", false);
+    for (char letter = 'a'; contents.size() < cut.size() * 9 / 10 * header.block_size; ++letter) {
+      const std::string piece(100'000, letter);
+      const std::unique_ptr<rio_file> file(root->Open(updating{}, u"file", false));
+      file->Seek(contents.size());
+      file->Write(piece.data(), uint32_t(piece.size()));
+      ASSERT_EQ(Code(*file), 0u) << contents.size();
+      contents += piece;
+    }
+  }
+  for (const size_t i : cut) bitmap()[i] &= uint8_t(~kTaken);
+  volume.Header().free_blocks += uint32_t(cut.size() * 7);
+  EXPECT_EQ(volume.Listing(), RunHFSPlusTools("md5sum image | sed 's/image/file/'", contents));
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're
