@@ -18,7 +18,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/file_changes"};
 void HFSPlusFileObject::CheckWritable() {
   if (is_writable_) return;
   const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
-  if (compressed_ || IsJournalFileName(place.name, place.parent_id)) {
+  if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
     throw Common::Error(kHere.At(), Common::kReadOnly);
   }
   if (record_.flags & kLocked) throw Common::Error(kHere.At(), Common::kLockFailed);
