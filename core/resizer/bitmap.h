@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 namespace resizer {
 
@@ -15,6 +16,8 @@ class Bitmap {
  public:
   Bitmap() = default;
   Bitmap(const Bitmap& other) { *this = other; }
+  Bitmap(Bitmap&& other) noexcept
+      : storage_(std::move(other.storage_)), size_(std::exchange(other.size_, 0)) {}
   Bitmap& operator=(const Bitmap& other);
 
   uint32_t Size() const { return size_; }  // in bits

@@ -54,8 +54,7 @@ uint32_t OtherCandidates(uint32_t mask, uint32_t type) {
 }
 
 // The drive's own type first, then the others that may be tried.
-ProcessorPtr DetectSourceFSProcessor(const Request& request) {
-  const Drive& drive = *request.source;
+ProcessorPtr DetectSourceFSProcessor(const Drive& drive) {
   const uint32_t candidates = OtherCandidates(drive.type_mask, drive.type);
   if (candidates == 0) return InitSourceFSProcessor(drive, drive.type);
   const auto try_type = [&](uint32_t type) -> ProcessorPtr {
@@ -63,11 +62,6 @@ ProcessorPtr DetectSourceFSProcessor(const Request& request) {
       return InitSourceFSProcessor(drive, type);
     } catch (const InvalidFileSystem&) {
       return nullptr;
-    } catch (const ErrorInSuperblock& error) {
-      if (request.operations & kDescribeSource) {
-        Need(request.destination, kNoDestination).type = error.file_system_type;
-      }
-      throw;
     }
   };
   ProcessorPtr processor = drive.type ? try_type(drive.type) : nullptr;
@@ -112,7 +106,14 @@ ProcessorPtr DetectSource(const Request& request) {
     processor = InitSourceFSProcessor(source, 0);
     processor->LoadInformation(source);
   } else {
-    processor = DetectSourceFSProcessor(request);
+    try {
+      processor = DetectSourceFSProcessor(source);
+    } catch (const ErrorInSuperblock& error) {
+      if (operations & kDescribeSource) {
+        Need(request.destination, kNoDestination).type = error.file_system_type;
+      }
+      throw;
+    }
   }
   if (operations & kUseFilterBitmap && Need(request.filter_bitmap, kNoFilter).Size()) {
     processor->SetFileFilterBitmap(*request.filter_bitmap);
@@ -174,12 +175,13 @@ void MakeDestination(const Request& request, FSProcessor* source) {
   const uint32_t operations = request.operations;
   const TargetFormat& target = Need(request.target, kNoDestination);
   Drive& drive = Need(request.destination, kNoDestination);
+  if (operations & kCopy) Need(source, kNoSource);
   // The source may be the same description, which is emptied before it's written.
   const uint8_t source_valid =
       operations & kLoadSource ? Need(request.source, kNoSource).information_valid : 1;
   const ProcessorPtr destination = DoCreateFSProcessor(target.type);
   if (operations & (kFormat | kCopy)) {
-    Need(drive.disk, kNoDestination);
+    Need(drive.disk, kNoDestination, "Execute");
     const Drive& canceled = operations & kCopy ? Need(request.source, kNoSource) : drive;
     destination->SetPlacement(drive.disk, drive.sector_size, drive.start, drive.sectors,
                               canceled.cancel_flag, 0);
@@ -191,7 +193,6 @@ void MakeDestination(const Request& request, FSProcessor* source) {
   destination->PlanLayout(target, source);
   if (operations & kFormat) destination->Format();
   if (operations & kCopy) {
-    Need(source, kNoSource);
     const bool in_place = request.modified && Overlap(*destination, *source);
     if (in_place) {
       destination->ForbidCanceling();
@@ -233,7 +234,7 @@ void Execute(const Request& request) {
     const auto& [first, second, third] = request.incremental_hash;
     used().GetIncrementalHash(first, second, third);
     used().GetFSBitmaps(request.file_system_bitmaps[0], request.file_system_bitmaps[1]);
-    used().GetFilterBitmap(request.filter_bitmap);
+    used().GetFilterBitmap(&Need(request.filter_bitmap, kNoFilter));
     used().SaveInformation(Need(request.destination, kNoDestination));
   }
   if (operations & kGetBitmaps) {

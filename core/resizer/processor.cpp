@@ -130,10 +130,10 @@ void FSProcessor::Read(uint64_t sector, uint32_t count, void* buffer) {
 
 void FSProcessor::Write(uint64_t sector, uint32_t count, const void* buffer) {
   CheckTransfer(sector, count, buffer, true);
+  sectors_written_ += count;  // also when it fails, since it may fail halfway
   const Common::Error error =
       disk_->IoOp(Fdisk::kWrite, start_ + sector, const_cast<void*>(buffer), count);
   if (error.Code() != 0) throw Common::Error(kHere.At(), {0x70004, u"Write error."}, error);
-  sectors_written_ += count;
   if (*cancel_flag_) throw Canceled(kHere.At());
 }
 

@@ -46,21 +46,28 @@ class FSProcessor {
   virtual void PlanLayout(const TargetFormat& target, FSProcessor* source) = 0;
   virtual void CopyFrom(FSProcessor& source) = 0;
   virtual void Format() = 0;
+  // One that GetFilterBitmap of such a processor made for the same volume. The analysis and a copy
+  // then count only the files that passed.
   virtual void SetFileFilterBitmap(const Bitmap& filter);
   virtual void ApplyTargetFormat(const TargetFormat&) {}
   virtual void SaveInformation(Drive& drive);
   virtual void LoadInformation(const Drive& drive);
   virtual void SetVolumeLabel(const LabelParameters& label);
+  // One bit for each block of the file system (not each sector), set for those in use. Here and
+  // below the processor gives a bitmap its size.
   virtual void GetBitmap(Bitmap& bitmap) = 0;
   virtual void GetSnapshotBitmap(Bitmap& bitmap) { GetBitmap(bitmap); }
   // The volume as it will be once its journal is written home. Null: no need, or no journal.
   virtual std::unique_ptr<Fdisk::SimpleDisk> GetOverlayDisk() { return nullptr; }
+  // What a caller keeps to find out later what has changed, and numbers that go with GetBitmap. The
+  // engine only hands them on: what is in them is between the file system and a caller who knows
+  // it. A bitmap that he doesn't want is null.
   virtual void GetIncrementalHash(Bitmap* first, Bitmap* second, Bitmap* third);
   virtual void GetFSBitmaps(Bitmap* first, Bitmap* second);
   virtual void GetNumberArray(NumberArray& numbers) { numbers.Reset(1, 0); }
   virtual void TraverseDirectoryTree(FileFilter& filter, const char16_t* number, bool all_bitmaps);
-  virtual void GetFilterBitmap(Bitmap* bitmap);
-  virtual void SetFlag(uint8_t) {}
+  virtual void GetFilterBitmap(Bitmap* bitmap);  // for SetFileFilterBitmap, after the walk
+  virtual void SetFlag(uint8_t) {}  // the request's, before the analysis whose bitmap is wanted
 
   // Where the partition lies. Without a disk the processor only plans.
   void SetPlacement(Fdisk::SimpleDisk* disk, uint32_t sector_size, uint64_t start, uint64_t sectors,

@@ -123,9 +123,11 @@ Common::Error CopyWithFilter(Drive& destination, const Drive& source, const Targ
   return Run([&] {
     Drive copy = source;
     SnapshotEmulation snapshot(source);
-    const auto results = std::make_unique<GatheredBitmaps>();
+    auto results = std::make_unique<GatheredBitmaps>();
     GatherBitmaps(copy, snapshot, filter, number, *results);
-    CopyFiltered(target, copy, destination, results->filter_bitmap, 0, kWholeRange);
+    Bitmap filter_bitmap = std::move(results->filter_bitmap);
+    results.reset();  // the copy needs the memory
+    CopyFiltered(target, copy, destination, filter_bitmap, 0, kWholeRange);
   });
 }
 

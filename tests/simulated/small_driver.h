@@ -19,7 +19,7 @@ inline constexpr Common::SourceFile kSmallDriver{0x4000, "tests/simulated/small_
 // was removed has no name.
 struct SmallTree {
   struct Run {
-    uint64_t first_block;
+    uint64_t first_block;  // all ones: a hole
     uint64_t block_count;
   };
   struct Entry {
@@ -70,6 +70,7 @@ class SmallDriver : public Style {
 
   int directories_opened = 0;
   int lookups = 0;  // of names in directories
+  int location_lookups = 0;
   int renames = 0;
   int refused_rename = 0;  // the nth fails; 0: none
   int file_flushes = 0;
@@ -265,10 +266,11 @@ class SmallDriver : public Style {
 
     uint64_t Size() override { return entry_.size; }
     void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) override {
+      ++driver_.location_lookups;
       uint64_t block = offset / driver_.BlockSize();
       for (const SmallTree::Run& run : entry_.runs) {
         if (block < run.block_count) {
-          *first_block = run.first_block + block;
+          *first_block = run.first_block == UINT64_MAX ? UINT64_MAX : run.first_block + block;
           *block_count = run.block_count - block;
           return;
         }
@@ -286,8 +288,12 @@ class SmallDriver : public Style {
         const uint64_t in_block = position % driver_.BlockSize();
         const uint64_t size =
             std::min<uint64_t>(wanted - *done, blocks * driver_.BlockSize() - in_block);
-        driver_.ReadBytes(static_cast<char*>(buffer) + *done,
-                          block * driver_.BlockSize() + in_block, size, 4, 0);
+        char* to = static_cast<char*>(buffer) + *done;
+        if (block == UINT64_MAX) {
+          memset(to, 0, size);
+        } else {
+          driver_.ReadBytes(to, block * driver_.BlockSize() + in_block, size, 4, 0);
+        }
         *done += uint32_t(size);
       }
     }

@@ -30,7 +30,10 @@ struct RecordingProcessor : FSProcessor {
   }
 
   uint32_t GetFSType() override { return kType; }
-  void ReadSuperblock() override { Note("ReadSuperblock"); }
+  void ReadSuperblock() override {
+    Note("ReadSuperblock");
+    if (failing == "Damaged") throw ErrorInSuperblock(Common::SourceFile("tests").At(), 0x7000A);
+  }
   void Analyze(uint32_t mode, const Drive* known) override {
     Note("Analyze" + std::to_string(mode) + (known ? "known" : ""));
   }
@@ -133,6 +136,18 @@ TEST_F(ResizeRequests, RefuseWhatIsMissing) {
     }
     EXPECT_EQ(ExecuteResizeRequest({.operations = bit | 0x4}).Code(), 0x70001u);
   }
+  // Known before anything is written.
+  RecordingProcessor::calls.clear();
+  const Request copy{.operations = 0x380, .target = &target, .destination = &destination};
+  EXPECT_EQ(ExecuteResizeRequest(copy).Code(), 0x70001u);
+  EXPECT_EQ(RecordingProcessor::calls, "");
+  const Request gather{.operations = 0x1004, .source = &source, .destination = &destination};
+  EXPECT_EQ(ExecuteResizeRequest(gather).Code(), 0x70001u);
+  destination.disk = nullptr;
+  const Common::Error error = FormatDrive(target, destination);
+  EXPECT_EQ(error.Code(), 0x70001u);
+  EXPECT_STREQ(error.Record()->location.function, "Execute");
+
   RecordingProcessor unplaced;
   char byte;
   EXPECT_THROW(unplaced.Read(0, 1, &byte), Common::Error);
@@ -158,6 +173,19 @@ TEST_F(ResizeRequests, FindTheFileSystem) {
   EXPECT_EQ(ExecuteResizeRequest({.operations = 4, .source = &source}).Code(), 0x70006u);
 }
 
+// Whether or not other types could be tried.
+TEST_F(ResizeRequests, TellTheTypeOfADamagedFileSystem) {
+  Install(7);
+  RecordingProcessor::failing = "Damaged";
+  for (const uint32_t mask : {0u, 1u << 7}) {
+    Drive drive = source;
+    drive.type_mask = mask;
+    EXPECT_EQ(DescribeDrive(drive, Analysis::kNone).Code(), 0x7000Au);
+    EXPECT_EQ(drive.type, kType);
+    EXPECT_EQ(drive.error.Code(), 0x7000Au);
+  }
+}
+
 TEST_F(ResizeRequests, TellWhetherAFailureLeftHalfACopy) {
   for (const bool written : {false, true}) {
     for (const uint64_t start : {20, 40}) {
@@ -172,6 +200,11 @@ TEST_F(ResizeRequests, TellWhetherAFailureLeftHalfACopy) {
       EXPECT_EQ(modified, written && start == 20) << "only a partition copied onto itself is lost";
     }
   }
+  destination.start = 20;
+  disk.Tear(1);
+  uint8_t modified = 0;
+  EXPECT_EQ(CopyFileSystem(target, source, destination, modified).Code(), 0x70004u);
+  EXPECT_EQ(modified, 1) << "a write that fails may have changed something";
 }
 
 TEST_F(ResizeRequests, RecordTheErrorUnlessCanceled) {

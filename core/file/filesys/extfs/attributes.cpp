@@ -6,6 +6,7 @@
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/framework/backup_records.h"
 
 namespace extfs {
 namespace {
@@ -96,11 +97,11 @@ void ProcessEASpace(Area area, uint64_t cursor, size_t most, std::vector<uint8_t
       value = list = ConvertAclToXAttr(value);
     }
     // Damaged entries can share one large value.
-    Require(records.size() + sizeof(uint16_t) + sizeof(uint64_t) + name.size() + 1 + value.size() <=
-                most,
-            kHere.At());
-    Append(records, little_uint16_t(uint16_t(name.size() + 1)));
-    Append(records, little_uint64_t(value.size()));
+    Require(
+        records.size() + sizeof(ExtendedAttributeHeader) + name.size() + 1 + value.size() <= most,
+        kHere.At());
+    Append(records, ExtendedAttributeHeader{little_uint16_t(uint16_t(name.size() + 1)),
+                                            little_uint64_t(value.size())});
     records.insert(records.end(), name.c_str(), name.c_str() + name.size() + 1);
     records.insert(records.end(), value.begin(), value.end());
   }

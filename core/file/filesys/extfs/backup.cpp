@@ -7,6 +7,7 @@
 #include "core/file/filesys/extfs/attributes.h"
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/framework/backup_records.h"
 
 namespace extfs {
 namespace {
@@ -15,43 +16,13 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/backup"};
 
 using boost::endian::little_uint64_t;
 
-// The kinds of streams, in their order.
-enum StreamKind : uint32_t {
-  kEnd = 0,
-  kAttributes = 1,
-  kPosix = 6,
-  kExtendedAttributes = 7,
-  kData = 2,
-  kTimes = 5,
-  kFlags = 8,
-};
-
-constexpr uint32_t kWithoutData = 0x4;  // an option
 constexpr uint32_t kPieceSize = 256 << 10;
 
 // Stands before the data of a file without holes, or of each piece between them.
-struct StreamHeader {
-  little_uint32_t id;
-  little_uint32_t attributes;
-  little_uint64_t size;  // of what follows the header
-  little_uint32_t name_size;
+struct StreamHeader : WinStreamHeader {
   little_uint64_t offset;  // for a piece only
 };
 static_assert(sizeof(StreamHeader) == 28);
-
-constexpr uint32_t kWholeHeaderSize = offsetof(StreamHeader, offset);
-constexpr uint32_t kWholeData = 1;
-constexpr uint32_t kSparseBlock = 9;
-constexpr uint32_t kSparse = 8;
-
-struct PosixRecord {
-  little_uint32_t length;  // of all that belongs to it
-  little_uint32_t type;
-  little_uint32_t owner;
-  little_uint32_t group;
-  little_uint32_t permissions;
-};
-static_assert(sizeof(PosixRecord) == 20);
 
 }  // namespace
 
@@ -61,52 +32,52 @@ ExtfsBackupObject::ExtfsBackupObject(ExtfsDriver& driver, const InodeRef& inode,
 }
 
 void ExtfsBackupObject::NextID() {
-  const auto announce = [&](StreamKind next, uint32_t bytes, uint32_t boundary = 1) {
+  const auto announce = [&](BackupPieceKind next, uint32_t bytes, uint32_t boundary = 1) {
     kind = next;
     size = bytes;
     alignment = boundary;
   };
   switch (kind) {
-    case kEnd:
-      return announce(kAttributes, sizeof(uint32_t));
-    case kAttributes:
-      return announce(kPosix, kPieceSize);
-    case kPosix:
-      if (HasExtendedAttributes(*inode_)) return announce(kExtendedAttributes, kPieceSize);
+    case kNoMorePieces:
+      return announce(kAttributesPiece, sizeof(uint32_t));
+    case kAttributesPiece:
+      return announce(kPosixPiece, kPieceSize);
+    case kPosixPiece:
+      if (HasExtendedAttributes(*inode_)) return announce(kExtendedAttributesPiece, kPieceSize);
       [[fallthrough]];
-    case kExtendedAttributes:
+    case kExtendedAttributesPiece:
       if (inode_->GetFileType() == kPlainFile && inode_->GetSize() && !(options_ & kWithoutData)) {
-        return announce(kData, kPieceSize + sizeof(StreamHeader), driver_.BlockSize());
+        return announce(kWinStreamsPiece, kPieceSize + sizeof(StreamHeader), driver_.BlockSize());
       }
       [[fallthrough]];
-    case kData:
-      return announce(kTimes, 2 * sizeof(uint64_t));
-    case kTimes:
-      return announce(kFlags, sizeof(uint32_t));
+    case kWinStreamsPiece:
+      return announce(kFileTimesPiece, sizeof(FileTimes));
+    case kFileTimesPiece:
+      return announce(kInodeFlagsPiece, sizeof(uint32_t));
     default:
-      return announce(kEnd, 0);
+      return announce(kNoMorePieces, 0);
   }
 }
 
 uint32_t ExtfsBackupObject::Read(void* buffer, uint32_t) {
   auto* bytes = static_cast<uint8_t*>(buffer);
-  if (kind == kData) return ReadData(bytes);
+  if (kind == kWinStreamsPiece) return ReadData(bytes);
   std::vector<uint8_t> piece;
   switch (kind) {
-    case kAttributes:
-      Append(piece, little_uint32_t(inode_->GetFileType() == kDirectory ? 0x10 : 0));
+    case kAttributesPiece:
+      Append(piece, little_uint32_t(inode_->GetFileType() == kDirectory ? kSavedDirectory : 0));
       break;
-    case kPosix:
+    case kPosixPiece:
       piece = DescribePosix();
       break;
-    case kExtendedAttributes:
+    case kExtendedAttributesPiece:
       piece = ListAttributes(driver_, *inode_, kPieceSize);
       break;
-    case kTimes:
-      Append(piece, little_uint64_t(uint64_t(inode_->GetModificationTime())));
-      Append(piece, little_uint64_t(uint64_t(inode_->GetCreationTime())));
+    case kFileTimesPiece:
+      Append(piece, FileTimes{little_uint64_t(uint64_t(inode_->GetModificationTime())),
+                              little_uint64_t(uint64_t(inode_->GetCreationTime()))});
       break;
-    case kFlags:
+    case kInodeFlagsPiece:
       Append(piece, inode_->Record().flags);
       break;
     default:
@@ -160,13 +131,13 @@ uint32_t ExtfsBackupObject::ReadData(uint8_t* buffer) {
     run_end_ = FindRun(next_block_, end, false);
     StreamHeader header{};
     if (next_block_ == 0 && run_end_ == end) {
-      header_size = kWholeHeaderSize;
-      header.id = kWholeData;
+      header_size = sizeof(WinStreamHeader);
+      header.id = kPlainData;
       header.size = file_size;
     } else {
       header_size = sizeof(header);
       header.id = kSparseBlock;
-      header.attributes = kSparse;
+      header.attributes = kSparseStream;
       header.offset = std::min(file_size, next_block_ * block_size);
       header.size =
           std::min(file_size, run_end_ * block_size) - header.offset + sizeof(header.offset);

@@ -1,5 +1,8 @@
 #include "core/file/filesys/framework/backup.h"
 
+#include <boost/endian/conversion.hpp>
+
+#include "core/file/filesys/framework/backup_records.h"
 #include "core/file/filesys/framework/errors.h"
 #include "core/file/filesys/framework/file_reference.h"
 
@@ -136,10 +139,6 @@ void FileSystemDriver::Backup(DirectoryObject& directory, IteratorObject* entry,
 void FileSystemDriver::Restore(DirectoryObject& directory, const std::u16string& name,
                                const RestoreRequest& request) {
   constexpr uint32_t kPieceSize = 256 << 10;
-  // The first stream says what the entry is.
-  constexpr uint32_t kAttributes = 1;
-  constexpr uint8_t kIsDirectory = 0x10;
-
   if (!CanRestore()) throw Common::Error(kHere.Stored(1035), Common::kNotSupported);
   const DirectoryRef holder(&directory);
   const BufferPtr piece = NewBuffer(kPieceSize, BlockSize());
@@ -154,11 +153,18 @@ void FileSystemDriver::Restore(DirectoryObject& directory, const std::u16string&
       RaisePending(*input);
       if (count == 0 && !is_first) break;
       if (!target) {
-        if (kind == kAttributes && count < 4) {
-          throw Common::Error(kHere.Stored(1069), Common::kFileCorrupted);
+        // The first stream says what the entry is.
+        uint32_t attributes = 0;
+        if (kind == kAttributesPiece) {
+          if (count < sizeof(attributes)) {
+            throw Common::Error(kHere.Stored(1069), Common::kFileCorrupted);
+          }
+          attributes = boost::endian::load_little_u32(piece->data);
         }
-        const bool is_directory = kind == kAttributes && piece->data[0] & kIsDirectory;
-        target = OpenRestoreTarget(directory, name, is_directory, request.options);
+        // Only the system that encrypted the entry could take it back. Told now, it costs nobody
+        // the file that has the name.
+        if (attributes & kSavedEncrypted) throw Common::Error(kHere.At(), Common::kDecipherFailed);
+        target = OpenRestoreTarget(directory, name, attributes & kSavedDirectory, request.options);
       }
       target->Write(kind, piece->data, count);
       moved += count;

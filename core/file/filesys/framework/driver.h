@@ -235,6 +235,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);
   Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
+  bool ReadsAhead() const;  // whether the disk may
   uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,

@@ -103,15 +103,18 @@ uint64_t FileSystemDriver::UncachedCount(uint64_t block, uint64_t count) {
   return next == buffers_.end() ? count : std::min(count, next->first - block);
 }
 
-// Tells the disk that the blocks will be read soon. Returns how many of them are, or will be, in
-// memory.
+bool FileSystemDriver::ReadsAhead() const {
+  return dynamic_cast<Fdisk::SnapshotVolume*>(&ReadDisk()) != nullptr;
+}
+
+// Tells a disk that ReadsAhead that the blocks will be read soon. Returns how many of them are, or
+// will be, in memory.
 uint64_t FileSystemDriver::PrefetchBlocks(uint64_t block, uint64_t count) {
-  auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(&ReadDisk());
-  if (!snapshot) return 0;
   const BufferRef cached = CachedRun(block);
   const uint64_t skipped = cached ? cached.FirstBlock() + cached.BlockCount() - block : 0;
   if (skipped >= count) return count;
-  const uint64_t taken = snapshot->Prefetch(partition_start_ + block + skipped, count - skipped);
+  auto& disk = static_cast<Fdisk::SnapshotVolume&>(ReadDisk());
+  const uint64_t taken = disk.Prefetch(partition_start_ + block + skipped, count - skipped);
   return taken ? skipped + taken : 0;
 }
 

@@ -66,6 +66,7 @@ void FileSystemDriver::FileReference::Read(void* to, uint32_t count, uint32_t* g
 
 void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_t length) {
   ahead_start_ = ahead_length_ = 0;
+  if (!driver_->ReadsAhead()) return;
   if (length == 0 || int64_t(length) < 0 || int64_t(offset) < 0) return;
   const uint32_t block_size = driver_->BlockSize();
   const uint64_t in_block = offset % block_size;
@@ -79,7 +80,9 @@ void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_
     throw;
   }
   if (count == 0) return;
-  const uint64_t taken = driver_->PrefetchBlocks(first, std::min(count, blocks));
+  // Of a hole there's nothing to read.
+  const uint64_t wanted = std::min(count, blocks);
+  const uint64_t taken = first == UINT64_MAX ? wanted : driver_->PrefetchBlocks(first, wanted);
   if (taken == 0 || taken >= blocks) return;
   const uint64_t covered = taken * block_size - in_block;
   ahead_start_ = offset + covered;

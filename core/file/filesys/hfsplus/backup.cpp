@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/common/text.h"
+#include "core/file/filesys/framework/backup_records.h"
 #include "core/file/filesys/hfsplus/checks.h"
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
@@ -15,36 +16,10 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/backup"};
 
 using boost::endian::little_uint16_t;
 
-enum StreamKind : uint32_t {
-  kAttributes = 1,
-  kContents = 4,
-  kTimes = 5,
-  kPosixAttributes = 6,
-  kExtendedAttributes = 7,
-};
-
-constexpr uint32_t kWithoutContents = 4;  // an option
 constexpr uint32_t kPieceSize = 64 << 10;
 constexpr uint32_t kLongestTarget = 1024;        // of a link, in bytes as stored and as saved
 constexpr uint32_t kLongestAttributeName = 127;  // in UTF-8
 constexpr uint32_t kLargestInline = 32768;       // attribute
-
-// Device numbers follow, or a link's target: its size in bytes, its units and a 0.
-struct PosixRecord {
-  little_uint32_t length;  // of all that belongs to it
-  little_uint32_t type;
-  little_uint32_t owner;
-  little_uint32_t group;
-  little_uint32_t mode;
-};
-static_assert(sizeof(PosixRecord) == 20);
-
-// The name follows, with a 0, and then the value.
-struct AttributeHeader {
-  little_uint16_t name_size;  // with the 0
-  little_uint64_t value_size;
-};
-static_assert(sizeof(AttributeHeader) == 10);
 
 template <class Structure>
 void Append(std::vector<uint8_t>& bytes, const Structure& structure) {
@@ -64,8 +39,8 @@ HFSPlusBackupObject::HFSPlusBackupObject(HFSPlusDriver& driver, uint32_t id, uin
   if (IsHardLinkFile(record)) record = driver.Catalog().FindIndirectNodeFileFor(record);
 
   std::vector<uint8_t> attributes;
-  Append(attributes, little_uint32_t(IsFolder(record) ? 0x10 : 0));
-  Add(kAttributes, std::move(attributes));
+  Append(attributes, little_uint32_t(IsFolder(record) ? kSavedDirectory : 0));
+  Add(kAttributesPiece, std::move(attributes));
 
   std::unique_ptr<CompressedFile> compressed;
   if (!IsFolder(record) && !IsSymbolicLink(record) && !IsDeviceNode(record)) {
@@ -73,14 +48,14 @@ HFSPlusBackupObject::HFSPlusBackupObject(HFSPlusDriver& driver, uint32_t id, uin
     compressed = ReadCompressionHeader(driver, record);
     // What nothing here can read is saved as it lies there.
     if (compressed && compressed->type == 0) compressed.reset();
-    if (!(options & kWithoutContents)) AddContents(record, compressed.get());
+    if (!(options & kWithoutData)) AddContents(record, compressed.get());
   }
   AddPosixAttributes(record);
 
   std::vector<uint8_t> times;
-  Append(times, little_uint64_t(uint64_t(FromHFSTime(record.content_mod_date))));
-  Append(times, little_uint64_t(uint64_t(FromHFSTime(record.create_date))));
-  Add(kTimes, std::move(times));
+  Append(times, FileTimes{little_uint64_t(uint64_t(FromHFSTime(record.content_mod_date))),
+                          little_uint64_t(uint64_t(FromHFSTime(record.create_date)))});
+  Add(kFileTimesPiece, std::move(times));
   AddExtendedAttributes(record, compressed != nullptr);
   Announce();
 }
@@ -102,12 +77,14 @@ void HFSPlusBackupObject::AddFork(uint32_t item_kind, ExtentsArray extents, uint
 void HFSPlusBackupObject::AddContents(const CatalogFileRecord& record,
                                       const CompressedFile* compressed) {
   if (!compressed) {
-    return AddFork(kContents,
+    return AddFork(kPlainStreamsPiece,
                    driver_.ExtentsOverflow().ExtentsForFile(record.id, kDataFork, record.data_fork),
                    record.data_fork.logical_size);
   }
   auto content = std::make_unique<CompressedContent>(driver_, record, *compressed);
-  if (content->Size()) items_.push_back({kContents, {}, content->Size(), {}, std::move(content)});
+  const uint64_t content_size = content->Size();
+  if (content_size == 0) return;
+  items_.push_back({kPlainStreamsPiece, {}, content_size, {}, std::move(content)});
 }
 
 void HFSPlusBackupObject::AddPosixAttributes(const CatalogFileRecord& record) {
@@ -127,8 +104,8 @@ void HFSPlusBackupObject::AddPosixAttributes(const CatalogFileRecord& record) {
   posix.type = IsFolder(record) ? kDirectory : PosixFileType(record.permissions.file_mode);
   posix.owner = record.permissions.owner_id;
   posix.group = record.permissions.group_id;
-  posix.mode = record.permissions.file_mode;
-  Add(kPosixAttributes, std::move(bytes));
+  posix.permissions = record.permissions.file_mode;
+  Add(kPosixPiece, std::move(bytes));
 }
 
 std::u16string HFSPlusBackupObject::ReadLinkTarget(const CatalogFileRecord& record) {
@@ -151,10 +128,10 @@ void HFSPlusBackupObject::AddAttributeHeader(const std::u16string& name, uint64_
   Common::Utf16ToUtf8(text, name.data(), uint32_t(name.size()));
   if (text.size() > kLongestAttributeName) RaiseBackupFailed(kHere.At());
   std::vector<uint8_t> bytes;
-  Append(bytes,
-         AttributeHeader{little_uint16_t(uint16_t(text.size() + 1)), little_uint64_t(value_size)});
+  Append(bytes, ExtendedAttributeHeader{little_uint16_t(uint16_t(text.size() + 1)),
+                                        little_uint64_t(value_size)});
   bytes.insert(bytes.end(), text.c_str(), text.c_str() + text.size() + 1);
-  Add(kExtendedAttributes, std::move(bytes));
+  Add(kExtendedAttributesPiece, std::move(bytes));
 }
 
 void HFSPlusBackupObject::AddExtendedAttributes(const CatalogFileRecord& record,
@@ -164,13 +141,13 @@ void HFSPlusBackupObject::AddExtendedAttributes(const CatalogFileRecord& record,
   constexpr size_t kFinderInfoSize = offsetof(CatalogRecord, text_encoding) - kFinderInfo;
   AddAttributeHeader(u"com.apple.FinderInfo", kFinderInfoSize);
   const Bytes finder_info = BytesOf(record).subspan(kFinderInfo, kFinderInfoSize);
-  Add(kExtendedAttributes, {finder_info.begin(), finder_info.end()});
+  Add(kExtendedAttributesPiece, {finder_info.begin(), finder_info.end()});
 
   // A compressed file has its contents there.
   if (record.resource_fork.total_blocks != 0 && !is_compressed) {
     const HFSPlusForkData& fork = record.resource_fork;
     AddAttributeHeader(u"com.apple.ResourceFork", fork.logical_size);
-    AddFork(kExtendedAttributes,
+    AddFork(kExtendedAttributesPiece,
             driver_.ExtentsOverflow().ExtentsForFile(record.id, kResourceFork, fork),
             fork.logical_size);
   }
@@ -186,12 +163,12 @@ void HFSPlusBackupObject::AddExtendedAttributes(const CatalogFileRecord& record,
       attribute.CheckSize(sizeof(InlineAttributeRecord) + value_size);
       AddAttributeHeader(name, value_size);
       const Bytes value = attribute.Data().subspan(sizeof(InlineAttributeRecord), value_size);
-      Add(kExtendedAttributes, {value.begin(), value.end()});
+      Add(kExtendedAttributesPiece, {value.begin(), value.end()});
     } else {
       ExtentsArray extents = attributes.GetAttributeExtents(attribute);
       const uint64_t value_size = attribute.As<ForkAttributeRecord>().fork.logical_size;
       AddAttributeHeader(name, value_size);
-      AddFork(kExtendedAttributes, std::move(extents), value_size);
+      AddFork(kExtendedAttributesPiece, std::move(extents), value_size);
     }
   }
 }

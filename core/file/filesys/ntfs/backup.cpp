@@ -20,12 +20,10 @@ std::vector<uint8_t> ToBytes(const T& structure) {
   return {start, start + sizeof(structure)};
 }
 
-uint32_t SavedAttributes(const BaseFileRecord& record, uint32_t attributes, uint32_t options) {
-  constexpr uint32_t kEncryptedFile = 0x4000;
+uint32_t GetSavedAttributes(const BaseFileRecord& record, uint32_t attributes, uint32_t options) {
   constexpr uint32_t kSystemFile = 0x4;
-  constexpr uint32_t kSavedDirectory = 0x10;
   if (record.IsDirectory()) attributes = (attributes & ~kDirectoryAttribute) | kSavedDirectory;
-  if (options & kDecrypted) attributes &= ~kEncryptedFile;
+  if (options & kDecrypted) attributes &= ~kSavedEncrypted;
   // Of a root they only say that it's one.
   if (record.Number() == kRootRecord) attributes &= ~(kHiddenFile | kSystemFile);
   return attributes;
@@ -45,7 +43,7 @@ void BackupObject::AddDescription(const NTFSFileObject& file, uint32_t options) 
   const StandardInformation information = file.GetStandardInformation();
   Add<BackupRecord>(
       kAttributesPiece,
-      ToBytes(little_uint32_t(SavedAttributes(file.Record(), information.attributes, options))));
+      ToBytes(little_uint32_t(GetSavedAttributes(file.Record(), information.attributes, options))));
   FileTimes times;
   times.modification = uint64_t(ToMilliseconds(information.modification));
   times.creation = uint64_t(ToMilliseconds(information.creation));

@@ -1,64 +1,18 @@
 #pragma once
 
-#include <boost/endian/arithmetic.hpp>
+#include "core/file/filesys/framework/backup_records.h"
 
-// The streams that the backup of a file or directory consists of. Numbers are little-endian, names
-// in UTF-16 without an end.
+// What only the backups of this driver hold.
 namespace ntfs {
 
 using boost::endian::little_uint16_t;
 using boost::endian::little_uint32_t;
 using boost::endian::little_uint64_t;
 
-// In this order.
-enum BackupPieceKind : uint32_t {
-  kAttributesPiece = 1,  // 32 bits, as DOS has them
-  kFileTimesPiece = 5,
-  kWinStreamsPiece = 2,    // records, each behind a WinStreamHeader
-  kEFSStreamsPiece = 3,    // an encrypted file in the form in which Windows exports such
-  kPlainStreamsPiece = 4,  // just the data, as other file systems save them
-};
-
-enum BackupOptions : uint32_t {
-  kWithoutSecurity = 1,
-  kDecrypted = 2,  // encrypted files like others, which fails when there are data to read
-  kWithoutData = 4,
-};
-
 enum RestoreOptions : uint32_t {
   kOwnSecurity = 1,  // what the directory hands down, not what was saved
   kOwnTimes = 2,     // likewise
 };
-
-// Milliseconds since 1970, or 0 to leave a time as it is.
-struct FileTimes {
-  little_uint64_t modification;
-  little_uint64_t creation;
-};
-static_assert(sizeof(FileTimes) == 16);
-
-enum WinStreamId : uint32_t {
-  kPlainData = 1,  // the unnamed stream
-  kSecurityData = 3,
-  kAlternateData = 4,  // a named one
-  kObjectIdData = 7,
-  kReparseData = 8,
-  kSparseBlock = 9,  // its position in the stream, 64 bits, then its bytes
-};
-
-enum WinStreamAttributes : uint32_t {
-  kHoldsSecurity = 2,
-  kSparseStream = 8,  // sparse blocks follow with all the data; the last one ends where it does
-};
-
-// The name follows, ":name:$DATA" for named streams, and then `size` bytes.
-struct WinStreamHeader {
-  little_uint32_t id;
-  little_uint32_t attributes;
-  little_uint64_t size;
-  little_uint32_t name_size;  // in bytes
-};
-static_assert(sizeof(WinStreamHeader) == 20);
 
 struct ObjectIdBuffer {
   uint8_t object[16];

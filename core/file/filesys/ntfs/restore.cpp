@@ -151,6 +151,24 @@ void RestoreWinStreams::Finish() {
   has_begun_ = false;
 }
 
+void DroppedAttributes::Write(Bytes bytes) {
+  constexpr char kCompressedContents[] = "com.apple.decmpfs";
+  while (true) {
+    const auto skipped = size_t(std::min<uint64_t>(value_left_, bytes.size()));
+    value_left_ -= skipped;
+    bytes = bytes.subspan(skipped);
+    if (!Collect(start_, sizeof(ExtendedAttributeHeader), bytes)) return;
+    const auto header = At<ExtendedAttributeHeader>(start_, 0, kHere.At());
+    if (!Collect(start_, sizeof(header) + header.name_size, bytes)) return;
+    start_.push_back(0);
+    if (strcmp(reinterpret_cast<char*>(&start_[sizeof(header)]), kCompressedContents) == 0) {
+      throw Common::Error(kHere.At(), Common::kNotSupported);
+    }
+    value_left_ = header.value_size;
+    start_.clear();
+  }
+}
+
 RestoreObject::RestoreObject(const NTFSFileObject& file, uint32_t options)
     : file_(file), options_(options), win_streams_(file_, options) {
   if (!(options & kOwnTimes)) file_.KeepTimes();
@@ -180,6 +198,19 @@ uint32_t RestoreObject::Write(uint32_t kind, const void* data, uint32_t count) {
     case kEFSStreamsPiece:
       // Only the system that encrypted the file could take it back.
       throw Common::Error(kHere.At(), Common::kDecipherFailed);
+    case kPosixPiece:
+      // Links and devices of other systems would become empty files.
+      if (posix_record_.size() < sizeof(PosixRecord) &&
+          Collect(posix_record_, sizeof(PosixRecord), bytes)) {
+        const uint32_t type = At<PosixRecord>(posix_record_, 0, kHere.At()).type;
+        if (type != kPlainFile && type != kDirectory) {
+          throw Common::Error(kHere.At(), Common::kNotSupported);
+        }
+      }
+      return 0;
+    case kExtendedAttributesPiece:
+      dropped_attributes_.Write(bytes);
+      return 0;
     case kPlainStreamsPiece:
       if (file_.Record().IsDirectory()) return 0;
       if (!plain_data_) plain_data_.emplace(file_, u"");

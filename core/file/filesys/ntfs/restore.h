@@ -51,6 +51,17 @@ class RestoreWinStreams {
   std::vector<uint8_t> value_;  // what must be there whole before it has an effect
 };
 
+// Looks through the extended attributes that other systems save. They have no place here, but one
+// of them can be all that there is of a file's contents: that is refused with kNotSupported.
+class DroppedAttributes {
+ public:
+  void Write(Bytes bytes);
+
+ private:
+  std::vector<uint8_t> start_;  // of the record: its header and name
+  uint64_t value_left_ = 0;     // of the record before
+};
+
 // Gives a file or directory what a backup tells of it.
 class RestoreObject : public file_restore_object {
  public:
@@ -65,6 +76,8 @@ class RestoreObject : public file_restore_object {
   std::vector<uint8_t> attributes_;
   std::vector<uint8_t> times_;
   RestoreWinStreams win_streams_;
+  std::vector<uint8_t> posix_record_;
+  DroppedAttributes dropped_attributes_;
   std::optional<RestoredData> plain_data_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/file/filesys/framework/backup_records.h"
 #include "core/file/filesys/xfs/checks.h"
 
 namespace {
@@ -46,8 +47,8 @@ std::string MakeRecord(uint8_t flags, std::string_view name, std::string_view va
     value = list = ConvertACL(value);
   }
   std::string record;
-  Append(record, boost::endian::little_uint16_t(uint16_t(shown.size() + 1)));
-  Append(record, boost::endian::little_uint64_t(value.size()));
+  Append(record, ExtendedAttributeHeader{boost::endian::little_uint16_t(uint16_t(shown.size() + 1)),
+                                         boost::endian::little_uint64_t(value.size())});
   record.append(shown.c_str(), shown.size() + 1).append(value);
   return record;
 }
@@ -98,8 +99,7 @@ bool XFSDriver::LocalXAttrBackupper::Next(std::string& record) {
 XFSDriver::BTreeXAttrBackupper::BTreeXAttrBackupper(XFSDriver& driver, const InodeRef& inode)
     : driver_(driver),
       locator_(driver, inode, inode->Attributes()),
-      layout_(driver.IsVersion5() ? kAttributeBlock5 : kAttributeBlock4),
-      leaves_left_(inode->Record().blocks) {}
+      layout_(driver.IsVersion5() ? kAttributeBlock5 : kAttributeBlock4) {}
 
 FileSystemDriver::BufferRef XFSDriver::BTreeXAttrBackupper::ReadAttributeBlock(
     uint32_t block, AttributeBlockCounts& counts) const {
@@ -112,8 +112,9 @@ FileSystemDriver::BufferRef XFSDriver::BTreeXAttrBackupper::ReadAttributeBlock(
 }
 
 void XFSDriver::BTreeXAttrBackupper::ReadFirstLeaf() {
+  uint32_t leaf = 0;
   AttributeBlockCounts counts;
-  BufferRef block = ReadAttributeBlock(0, counts);
+  BufferRef block = ReadAttributeBlock(leaf, counts);
   if (block.At<AttributeBlock>(0).magic == layout_.node_magic) {
     const uint32_t levels = counts.level;
     Require(levels >= 1 && levels <= kMostLevels, kHere.At());
@@ -122,18 +123,20 @@ void XFSDriver::BTreeXAttrBackupper::ReadFirstLeaf() {
                   counts.count != 0,
               kHere.At());
       block.CheckRange(layout_.node_entries, counts.count * sizeof(AttributeNodeEntry));
-      block = ReadAttributeBlock(block.At<AttributeNodeEntry>(layout_.node_entries).child, counts);
+      leaf = block.At<AttributeNodeEntry>(layout_.node_entries).child;
+      block = ReadAttributeBlock(leaf, counts);
     }
   }
-  TakeLeaf(std::move(block), counts.count);
+  TakeLeaf(leaf, std::move(block), counts.count, 0);
 }
 
-void XFSDriver::BTreeXAttrBackupper::TakeLeaf(BufferRef leaf, uint32_t count) {
-  Require(leaves_left_ != 0 && leaf.At<AttributeBlock>(0).magic == layout_.leaf_magic && count != 0,
-          kHere.At());
+void XFSDriver::BTreeXAttrBackupper::TakeLeaf(uint32_t block, BufferRef leaf, uint32_t count,
+                                              uint32_t previous) {
+  const auto& header = leaf.At<AttributeBlock>(0);
+  Require(header.magic == layout_.leaf_magic && header.previous == previous, kHere.At());
   leaf.CheckRange(layout_.leaf_entries, count * sizeof(AttributeLeafEntry));
-  --leaves_left_;
   leaf_ = std::move(leaf);
+  leaf_block_ = block;
   entry_ = 0;
   entry_count_ = count;
 }
@@ -147,7 +150,8 @@ bool XFSDriver::BTreeXAttrBackupper::Next(std::string& record) {
       if (next == 0) return false;
       AttributeBlockCounts counts;
       BufferRef leaf = ReadAttributeBlock(next, counts);
-      TakeLeaf(std::move(leaf), counts.count);
+      TakeLeaf(next, std::move(leaf), counts.count, leaf_block_);
+      continue;
     }
     const auto& entry =
         leaf_.At<AttributeLeafEntry>(layout_.leaf_entries + entry_++ * sizeof(AttributeLeafEntry));

@@ -4,9 +4,8 @@
 
 #include "core/file/filesys/xfs/extents.h"
 
-// Walks the extended attributes of an inode. Each becomes a record with the name that Linux shows
-// for it: length of the name with its terminator (16 bits), length of the value (64 bits), name,
-// value. Access-control lists take the form in which Linux hands them out.
+// Walks the extended attributes of an inode. Each becomes a record of a backup, with the name that
+// Linux shows for it. Access-control lists take the form in which Linux hands them out.
 class XFSDriver::XAttrBackupper {
  public:
   static constexpr uint32_t kLongestValue = 65536;
@@ -43,14 +42,15 @@ class XFSDriver::BTreeXAttrBackupper : public XAttrBackupper {
   // A block of the fork, by its place there. `counts` are its own.
   BufferRef ReadAttributeBlock(uint32_t block, xfs::AttributeBlockCounts& counts) const;
   void ReadFirstLeaf();
-  void TakeLeaf(BufferRef leaf, uint32_t count);
+  // Leaf `block`, which must name `previous` as the one before it: so no chain is endless.
+  void TakeLeaf(uint32_t block, BufferRef leaf, uint32_t count, uint32_t previous);
   std::string ReadRemoteValue(uint32_t block, uint32_t length) const;
 
   XFSDriver& driver_;
   const ExtentLocator locator_;
   const xfs::AttributeBlockLayout& layout_;
   BufferRef leaf_;
+  uint32_t leaf_block_ = 0;
   uint32_t entry_ = 0;  // of the leaf
   uint32_t entry_count_ = 0;
-  uint64_t leaves_left_;  // the fork can't have more
 };

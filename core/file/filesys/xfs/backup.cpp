@@ -14,21 +14,7 @@ using boost::endian::little_uint64_t;
 
 constexpr Common::SourceFile kHere{"core/file/filesys/xfs/backup"};
 
-constexpr uint32_t kDirectoryAttribute = 0x10;
 constexpr uint32_t kPieceSize = 256 << 10;
-
-// Stands before the whole contents, or each run of them.
-struct StreamHeader {
-  little_uint32_t id;
-  little_uint32_t attributes;
-  little_uint64_t size;  // of what follows
-  little_uint32_t name_size;
-};
-static_assert(sizeof(StreamHeader) == 20);
-
-constexpr uint32_t kData = 1;
-constexpr uint32_t kSparseBlock = 9;  // its position in the file comes first
-constexpr uint32_t kSparse = 8;
 
 template <class T>
 void Append(std::string& text, const T& value) {
@@ -36,12 +22,12 @@ void Append(std::string& text, const T& value) {
 }
 
 void AppendHeader(std::string& text, uint32_t id, uint32_t attributes, uint64_t size) {
-  Append(text, StreamHeader{little_uint32_t(id), little_uint32_t(attributes), little_uint64_t(size),
-                            little_uint32_t(0)});
+  Append(text, WinStreamHeader{little_uint32_t(id), little_uint32_t(attributes),
+                               little_uint64_t(size), little_uint32_t(0)});
 }
 
 void AppendRun(std::string& text, uint64_t offset, uint64_t length) {
-  AppendHeader(text, kSparseBlock, kSparse, sizeof(offset) + length);
+  AppendHeader(text, kSparseBlock, kSparseStream, sizeof(offset) + length);
   Append(text, little_uint64_t(offset));
 }
 
@@ -49,10 +35,10 @@ void AppendRun(std::string& text, uint64_t offset, uint64_t length) {
 
 XFSDriver::Backupper::Backupper(XFSDriver& driver, const InodeRef& inode)
     : inode_(inode), entry_(driver, inode), attributes_(XAttrBackupper::Create(driver, inode)) {
-  Expect(kAttributes, sizeof(uint32_t));
+  Expect(kAttributesPiece, sizeof(uint32_t));
 }
 
-void XFSDriver::Backupper::Expect(Kind next, uint32_t bytes, uint32_t boundary) {
+void XFSDriver::Backupper::Expect(BackupPieceKind next, uint32_t bytes, uint32_t boundary) {
   kind = next;
   size = bytes;
   alignment = boundary;
@@ -62,38 +48,38 @@ void XFSDriver::Backupper::Expect(Kind next, uint32_t bytes, uint32_t boundary) 
 void XFSDriver::Backupper::ExpectPosix() {
   const uint64_t units = inode_->FileType() == kSymbolicLink ? uint64_t(inode_->Record().size) : 0;
   xfs::Require(units <= StatIterator::kLongestTarget, kHere.At());
-  Expect(kPosix, uint32_t(28 + units * sizeof(char16_t)));
+  Expect(kPosixPiece, uint32_t(28 + units * sizeof(char16_t)));
 }
 
 uint32_t XFSDriver::Backupper::Read(void* buffer, uint32_t) {
   std::string piece;
   switch (kind) {
-    case kAttributes:
-      Append(piece, little_uint32_t(inode_->FileType() == kDirectory ? kDirectoryAttribute : 0));
+    case kAttributesPiece:
+      Append(piece, little_uint32_t(inode_->FileType() == kDirectory ? kSavedDirectory : 0));
       ExpectPosix();
       break;
-    case kPosix:
+    case kPosixPiece:
       piece = DescribePosix();
       if (attributes_ && attributes_->Next(next_attribute_)) {
-        Expect(kExtendedAttributes, kPieceSize);
+        Expect(kExtendedAttributesPiece, kPieceSize);
       } else {
         ExpectTimes();
       }
       break;
-    case kExtendedAttributes:
+    case kExtendedAttributesPiece:
       return ReadExtendedAttributes(static_cast<char*>(buffer));
-    case kTimes:
-      Append(piece, little_uint64_t(uint64_t(entry_.ModificationTime())));
-      Append(piece, little_uint64_t(uint64_t(entry_.CreationTime())));
+    case kFileTimesPiece:
+      Append(piece, FileTimes{little_uint64_t(uint64_t(entry_.ModificationTime())),
+                              little_uint64_t(uint64_t(entry_.CreationTime()))});
       if (inode_->LinuxFlags()) {
-        Expect(kFlags, sizeof(uint32_t));
+        Expect(kInodeFlagsPiece, sizeof(uint32_t));
       } else {
-        Expect(kEnd, 0);
+        Expect(kNoMorePieces, 0);
       }
       break;
-    case kFlags:
+    case kInodeFlagsPiece:
       Append(piece, little_uint32_t(inode_->LinuxFlags()));
-      Expect(kEnd, 0);
+      Expect(kNoMorePieces, 0);
       break;
   }
   memcpy(buffer, piece.data(), piece.size());
@@ -101,12 +87,11 @@ uint32_t XFSDriver::Backupper::Read(void* buffer, uint32_t) {
 }
 
 std::string XFSDriver::Backupper::DescribePosix() {
-  std::string record;
   const uint32_t type = entry_.FileType();
-  for (const uint32_t value :
-       {type, entry_.OwnerID(), entry_.GroupID(), entry_.UnixPermissions()}) {
-    Append(record, little_uint32_t(value));
-  }
+  std::string record;
+  Append(record,
+         PosixRecord{little_uint32_t(0), little_uint32_t(type), little_uint32_t(entry_.OwnerID()),
+                     little_uint32_t(entry_.GroupID()), little_uint32_t(entry_.UnixPermissions())});
   if (type == kCharacterDevice || type == kBlockDevice) {
     Append(record, little_uint32_t(entry_.DeviceMajor()));
     Append(record, little_uint32_t(entry_.DeviceMinor()));
@@ -116,9 +101,8 @@ std::string XFSDriver::Backupper::DescribePosix() {
     for (const char16_t unit : target) Append(record, little_uint16_t(unit));
     Append(record, little_uint16_t(0));
   }
-  std::string length;  // its own field included
-  Append(length, little_uint32_t(uint32_t(sizeof(uint32_t) + record.size())));
-  return length + record;
+  reinterpret_cast<PosixRecord*>(record.data())->length = uint32_t(record.size());
+  return record;
 }
 
 uint32_t XFSDriver::Backupper::ReadExtendedAttributes(char* buffer) {
@@ -140,8 +124,8 @@ XFSDriver::FileBackupper::FileBackupper(XFSDriver& driver, const InodeRef& inode
       end_((inode->Record().size + driver.BytesPerBlock() - 1) / driver.BytesPerBlock()) {}
 
 uint32_t XFSDriver::FileBackupper::Read(void* buffer, uint32_t argument) {
-  if (kind != kContents) {
-    const bool contents_follow = kind == kAttributes;
+  if (kind != kWinStreamsPiece) {
+    const bool contents_follow = kind == kAttributesPiece;
     const uint32_t done = Backupper::Read(buffer, argument);
     if (contents_follow) ExpectRun();
     return done;
@@ -154,7 +138,7 @@ uint32_t XFSDriver::FileBackupper::Read(void* buffer, uint32_t argument) {
 
 // The next piece is a header, at most the opening of a sparse stream and its first run.
 void XFSDriver::FileBackupper::ExpectRun() {
-  Expect(kContents, 2 * sizeof(StreamHeader) + sizeof(uint64_t));
+  Expect(kWinStreamsPiece, 2 * sizeof(WinStreamHeader) + sizeof(uint64_t));
 }
 
 // Holes at the end become an empty run there, which keeps the file's length.
@@ -170,15 +154,16 @@ std::string XFSDriver::FileBackupper::BeginRun() {
 
   std::string header;
   if (!begun_ && position_ == 0 && run_end_ == end_) {
-    AppendHeader(header, kData, 0, file_size);
+    AppendHeader(header, kPlainData, 0, file_size);
   } else {
-    if (!begun_) AppendHeader(header, kData, kSparse, 0);
+    if (!begun_) AppendHeader(header, kPlainData, kSparseStream, 0);
     const uint64_t offset = std::min(file_size, position_ * block_size);
     AppendRun(header, offset, std::min(file_size, run_end_ * block_size) - offset);
   }
   begun_ = true;
   if (position_ < run_end_) {
-    Expect(kContents, uint32_t(std::min((run_end_ - position_) * block_size, uint64_t(kPieceSize))),
+    Expect(kWinStreamsPiece,
+           uint32_t(std::min((run_end_ - position_) * block_size, uint64_t(kPieceSize))),
            driver_.BlockSize());
   } else {
     ExpectPosix();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/file/filesys/framework/backup_records.h"
 #include "core/file/filesys/xfs/attributes.h"
 #include "core/file/filesys/xfs/iterator.h"
 
@@ -11,25 +12,14 @@ class XFSDriver::Backupper : public BackupObject {
   uint32_t Read(void* buffer, uint32_t argument) override;
 
  protected:
-  // The kinds of streams, in their order.
-  enum Kind : uint32_t {
-    kEnd = 0,
-    kAttributes = 1,
-    kContents = 2,  // of a file only
-    kPosix = 6,
-    kExtendedAttributes = 7,
-    kTimes = 5,
-    kFlags = 8,
-  };
-
-  void Expect(Kind next, uint32_t bytes, uint32_t boundary = 1);
+  void Expect(BackupPieceKind next, uint32_t bytes, uint32_t boundary = 1);
   void ExpectPosix();
 
   const InodeRef inode_;
 
  private:
   std::string DescribePosix();
-  void ExpectTimes() { Expect(kTimes, 2 * sizeof(uint64_t)); }
+  void ExpectTimes() { Expect(kFileTimesPiece, sizeof(FileTimes)); }
   uint32_t ReadExtendedAttributes(char* buffer);
 
   StatIterator entry_;

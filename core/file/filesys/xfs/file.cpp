@@ -105,7 +105,6 @@ void XFSDriver::File::IOCTL(ioctl_request* request) {
 }
 
 std::unique_ptr<FileSystemDriver::BackupObject> XFSDriver::File::Backup(uint32_t options) {
-  constexpr uint32_t kWithoutContents = 0x4;
-  if (options & kWithoutContents) return std::make_unique<Backupper>(driver_, inode_);
+  if (options & kWithoutData) return std::make_unique<Backupper>(driver_, inode_);
   return std::make_unique<FileBackupper>(driver_, inode_);
 }

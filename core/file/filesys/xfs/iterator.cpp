@@ -152,12 +152,6 @@ bool XFSDriver::LocalIterator::Next() {
 XFSDriver::BlockIterator::BlockIterator(XFSDriver& driver, const InodeRef& directory)
     : StatIterator(driver),
       locator_(driver, directory, directory->Data()),
-      single_block_([&] {
-        const Inode::Fork& fork = directory->Data();
-        if (fork.format != ForkFormat::kExtents || fork.extents == 0) return false;
-        const auto* records = reinterpret_cast<const ExtentRecord*>(fork.data);
-        return records[fork.extents - 1].End() == driver.BlocksPerDirectoryBlock();
-      }()),
       block_(driver.BytesPerBlock() * driver.BlocksPerDirectoryBlock()) {}
 
 bool XFSDriver::BlockIterator::Next() {
@@ -191,10 +185,11 @@ bool XFSDriver::BlockIterator::Next() {
 bool XFSDriver::BlockIterator::ReadNextBlock() {
   const uint32_t count = driver_.BlocksPerDirectoryBlock();
   const uint32_t block_size = driver_.BytesPerBlock();
-  const uint64_t end = single_block_ ? count : kDirectoryDataEnd / block_size;
+  const uint64_t end = kDirectoryDataEnd / block_size;
   ExtentLocator::Piece piece;
   if (next_block_ >= end || !locator_.Find(next_block_, end, piece)) {
-    Require(!single_block_ || next_block_ == end, kHere.At());
+    // The first block is never given back.
+    Require(next_block_ != 0 || locator_.Owner().Data().extents == 0, kHere.At());
     next_block_ = end;
     return false;
   }
@@ -218,17 +213,18 @@ void XFSDriver::BlockIterator::CheckHeader(uint64_t disk_block) {
   const bool version5 = driver_.IsVersion5();
   const uint32_t size = uint32_t(block_.size());
   const uint32_t magic = *reinterpret_cast<const big_uint32_t*>(block_.data());
-  if (version5) {
-    Require(magic == (single_block_ ? kSingleBlock5 : kDataBlock5) &&
-                driver_.IsIdentified(block_.data(), size, disk_block, locator_.Owner().Number(),
-                                     kDirectoryIdentity),
-            kHere.At());
-  } else {
-    Require(magic == (single_block_ ? kSingleBlock4 : kDataBlock4), kHere.At());
-  }
+  const bool is_single = magic == (version5 ? kSingleBlock5 : kSingleBlock4);
+  Require(is_single || magic == (version5 ? kDataBlock5 : kDataBlock4), kHere.At());
+  Require(!version5 || driver_.IsIdentified(block_.data(), size, disk_block,
+                                            locator_.Owner().Number(), kDirectoryIdentity),
+          kHere.At());
   position_ = version5 ? kDirectoryHeader5 : kDirectoryHeader4;
   end_ = size;
-  if (!single_block_) return;
+  if (!is_single) return;
+  ExtentLocator::Piece other;
+  Require(next_block_ == driver_.BlocksPerDirectoryBlock() &&
+              !locator_.Find(next_block_, kDirectoryDataEnd / driver_.BytesPerBlock(), other),
+          kHere.At());
   end_ -= sizeof(DirectoryTail);
   const auto& tail = *reinterpret_cast<const DirectoryTail*>(&block_[end_]);
   const uint64_t hashes = uint64_t(tail.count) * 8;

@@ -70,7 +70,7 @@ class XFSDriver::LocalIterator : public StatIterator {
 };
 
 // Walks a directory that has blocks of its own: a single one, which holds its hashes too, or
-// several.
+// several. Each block tells which of the two it is.
 class XFSDriver::BlockIterator : public StatIterator {
  public:
   BlockIterator(XFSDriver& driver, const InodeRef& directory);
@@ -81,7 +81,6 @@ class XFSDriver::BlockIterator : public StatIterator {
   void CheckHeader(uint64_t disk_block);
 
   const ExtentLocator locator_;
-  const bool single_block_;
   uint64_t next_block_ = 0;  // of the directory, in blocks of the volume
   std::vector<uint8_t> block_;
   uint32_t position_ = 0;  // in the block

@@ -250,6 +250,9 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_EQ(this->Restore(u"x", {}), Common::kFileCorrupted.code) << "no stream";
   EXPECT_EQ(this->Restore(u"x", {{{1, "abc"}}}), Common::kFileCorrupted.code);
   EXPECT_EQ(this->Restore(u"a/b", sound), Common::kFileNotFound.code);
+  EXPECT_EQ(this->Restore(u"old", {{{1, std::string("\0\x40\0\0", 4)}}}),
+            Common::kDecipherFailed.code);
+  EXPECT_EQ(this->Read(u"old"), "old");
   EXPECT_EQ(this->List(), "boot old new ") << "nothing has begun";
   CancelAfter cancel_restore(8);
   EXPECT_EQ(this->Restore(u"x", sound, &cancel_restore), Common::kCanceled.code);

@@ -312,16 +312,31 @@ TEST(ReadAhead, OrdersOneRunAfterTheOther) {
   };
   MemoryDisk memory(Contents());
   Prefetching disk(memory);
-  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, Tree());
+  // With a hole between two pieces.
+  const SmallTree tree{
+      {{u"file", 0, kPlainFile, 13 * 512 + 4, {{8, 4}, {UINT64_MAX, 8}, {20, 4}}}}};
+  const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, tree);
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  const std::unique_ptr<ri_file> file(root->Open(u"file", false));
+  ReadAheadRequest request{{RequestCode("ADVS")}, 0, file->GetSize(), 1};
+  file->IOCTL(&request);
+  std::string data(file->GetSize(), 'x');
+  for (size_t i = 0; i < data.size(); i += 180) file->Read(&data[i], 180);
+  EXPECT_FALSE(file->HasError());
+  EXPECT_EQ(data, Contents().substr(8 * 512, 4 * 512) + std::string(8 * 512, 0) +
+                      Contents().substr(20 * 512, 516));
+  EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{8, 4}, {20, 2}}));
+}
+
+// Looking for the file's place can fail, and then the stream would.
+TEST(ReadAhead, AsksNothingForADiskThatDoesNotDoIt) {
+  MemoryDisk disk(Contents());
+  const boost::intrusive_ptr driver(new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, Tree()));
   const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
   const std::unique_ptr<ri_file> file(root->Open(u"boot/vmlinuz", false));
   ReadAheadRequest request{{RequestCode("ADVS")}, 0, file->GetSize(), 1};
   file->IOCTL(&request);
-  std::string data(file->GetSize(), 0);
-  for (size_t i = 0; i < data.size(); i += 140) file->Read(&data[i], 140);
-  EXPECT_FALSE(file->HasError());
-  EXPECT_EQ(data, Contents().substr(8 * 512, 2048) + Contents().substr(20 * 512, 612));
-  EXPECT_EQ(disk.orders, (std::vector<std::pair<uint64_t, uint64_t>>{{8, 4}, {20, 2}}));
+  EXPECT_EQ(driver->location_lookups, 0);
 }
 
 TEST(WindowsHandles, KnowOnlyTheirOwnVolume) {

@@ -222,6 +222,32 @@ TEST_F(NtfsBackup, RefusesWhatIsDamaged) {
   Check();
 }
 
+// They have no contents, or contents in a form that nothing here reads.
+TEST_F(NtfsBackup, RefusesWhatWouldComeBackEmpty) {
+  Mount("make 4M");
+  const auto posix = [](uint32_t type) {
+    return Stream{6, Number(20, 4) + Number(type, 4) + std::string(12, '\0')};
+  };
+  const auto attribute = [](const std::string& name, const std::string& value) {
+    return Number(name.size() + 1, 2) + Number(value.size(), 8) + name + '\0' + value;
+  };
+  const std::string compressed = attribute("com.apple.decmpfs", "fpmc");
+  const std::string others = attribute("", "") + attribute("user.x", compressed);
+  const std::pair<Stream, uint32_t> kRows[] = {
+      {posix(kPlainFile), 0},
+      {posix(kSymbolicLink), Common::kNotSupported.code},
+      {posix(kFifo), Common::kNotSupported.code},
+      {{7, others + others}, 0},
+      {{7, others + compressed}, Common::kNotSupported.code},
+  };
+  for (const size_t piece_size : {1, 13, 262'144}) {
+    for (const auto& [stream, error] : kRows) {
+      EXPECT_EQ(Restore(u"file", {{1, Number(0, 4)}, stream}, piece_size), error);
+    }
+    EXPECT_EQ(Restore(u"dir", {{1, Number(0x10, 4)}, posix(kDirectory)}, piece_size), 0u);
+  }
+}
+
 TEST_F(NtfsBackup, TellsWhenTheVolumeIsFull) {
   Mount("make 3M");
   const std::string data(3'000'000, 'x');

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/xfs/attributes.h"
 #include "tests/core/file/filesys/xfs/xfs_volume.h"
 
 namespace {
@@ -166,6 +167,32 @@ edit "inode $inode\nablock 1" 'entries[0].incomplete' 1)");
 xfs_db -x -c "inode $inode" -c 'attr_set -r -v 41 SGI_ACL_FILE' image)");
     EXPECT_THROW(Save(*damaged.driver, u"file"), Common::Error);
   }
+
+  // Leaves are chained both ways, and the last one doesn't lead back.
+  const std::string make =
+      std::string("mkdir tree; echo x > tree/file; make 16M -b size=1024") + kSetAttributes;
+  XFSVolume chained(make + R"(
+edit "inode $inode\nablock 1" hdr.info.hdr.forw 1)");
+  int records = 0;
+  const Common::Error error = chained.driver->Run([&] {
+    const uint64_t number = chained.driver->LookupDirectory(u"/")->GetIterator(u"file")->InodeId();
+    const auto attributes = XFSDriver::XAttrBackupper::Create(
+        *chained.driver, new XFSDriver::Inode(*chained.driver, number));
+    for (std::string record; attributes->Next(record);) ++records;
+  });
+  EXPECT_EQ(error.Code(), Common::kFileCorrupted.code);
+  EXPECT_LE(records, 102) << "none comes twice";
+}
+
+// Removing the last attribute can leave the leaf.
+TEST(XFSBackup, TakesAnEmptyLeafForNoAttributes) {
+  const std::string make = R"(
+mkdir tree; echo x > tree/file; make 16M
+xfs_db -x -c 'path /file' -c 'attr_set -u -v 900 some' image > log 2>&1
+)";
+  EXPECT_EQ(Save(*XFSVolume(make).driver, u"file").kinds, "12675");
+  XFSVolume empty(make + "edit 'path /file\\nablock 0' hdr.count 0");
+  EXPECT_EQ(Save(*empty.driver, u"file").kinds, "1265");
 }
 
 // Prints the attributes of the files as the system tells them, then the volume.

@@ -112,10 +112,31 @@ mv copy tree
 [ $(xfs_db -c 'path /holes' -c 'print u3.bmbt.level' image | sed 's/.*= //') = 2 ]
 )";
 
+// The directory's only block finds no room in one piece: its extents need a tree.
+constexpr char kScattered[] = R"(
+mkdir tree
+truncate -s 20M image
+mkfs.xfs --unsupported -q -m reflink=0,finobt=0,rmapbt=0 -b size=1024 -n size=65536 image 2> log
+mount -o loop image tree 2> log || { echo skip; exit; }
+trap 'umount tree 2> log || true' EXIT
+mkdir tree/many
+xfs_io -x -c 'resblks 50' tree > log
+for name in 1 2 3 4 5; do dd if=/dev/zero of=tree/$name bs=1k 2> log || true; done
+seq -f 'fpunch %.0f 1024' 4096 4096 8388607 | xfs_io tree/1 > log
+touch $(seq -f tree/many/with-a-name-of-thirty-chars-%g 50)
+cp -a tree copy
+umount tree
+rmdir tree
+mv copy tree
+[ $(xfs_db -c 'path /many' -c 'print u3.bmbt.level' image | sed 's/.*= //') = 1 ]
+)";
+
 TEST(XFSVolume, ShowsWhatAKernelWrote) {
-  const std::string output =
-      Simulated::RunCommand(std::string(kXFSFunctions) + kMounted + "view= times=" + kCompare, "");
-  if (output == "skip\n") GTEST_SKIP() << "XFS can't be mounted here";
+  for (const char* script : {kMounted, kScattered}) {
+    const std::string output =
+        Simulated::RunCommand(std::string(kXFSFunctions) + script + "view= times=" + kCompare, "");
+    if (output == "skip\n") GTEST_SKIP() << "XFS can't be mounted here";
+  }
 }
 
 }  // namespace
