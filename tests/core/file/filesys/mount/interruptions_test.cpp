@@ -46,7 +46,7 @@ constexpr Format Fat(const char* name, const char* make) {
               for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
               tail -n 1 log)",
           .check = "fsck.fat -n $image >log || grep -q 'Dirty bit is set' log || sed -n 2,4p log",
-          .abilities = {.replaces_at_once = false}};
+          .abilities = {.names_change_at_once = false}};
 }
 constexpr Format kFat16 =
     Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; mcopy -s -i $image $tree/* ::/");
@@ -159,7 +159,9 @@ std::vector<Scenario> MakeScenarios() {
         "remove between", "append pieces 15000", "put new 10000"}}};
   Scenario fill{"FillDirectory", {}};
   for (int i = 0; i < 60; ++i) {
-    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) + " 200");
+    // Most are empty: this is about their names.
+    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) +
+                         (i % 10 ? " 0" : " 200"));
     if (i % 2) fill.steps.push_back("remove " + OldName(i));
     if (i == 40) fill.steps.push_back("flush");
   }
