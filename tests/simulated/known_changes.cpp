@@ -14,9 +14,9 @@ namespace {
 constexpr size_t kLine = 16;
 
 std::string Line(uint32_t id, uint32_t version, size_t offset) {
-  char text[kLine + 1];
-  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id % 10'000, version % 100, offset);
-  return text;
+  char text[40];
+  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id, version, offset);
+  return {text, kLine};
 }
 
 // The longest that was asked for, since all others begin as it does.
@@ -134,7 +134,7 @@ bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
 // Names that a check gives to what it finds without one, and those of files on their way out.
 bool IsRescued(const std::string& path) {
   const std::string name = path.substr(path.rfind('/') + 1);
-  return path.starts_with("lost+found/") || path.starts_with("FSCK") || name.starts_with("OLD_");
+  return path.starts_with("lost+found/") || name.starts_with("FSCK") || name.starts_with("OLD_");
 }
 
 std::string Quote(const std::string& path) {
@@ -256,10 +256,10 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       // A check gave it the name, or what is left of its own.
       bool is_known = IsRescued(path);
       for (const auto& [id, history] : histories) {
-        if (!IsWhole(bytes, id, history)) continue;
-        whole[id].insert(path);
+        if (IsWhole(bytes, id, history)) whole[id].insert(path);
         const bool is_changing = history.trees < trees || history.names.size() > 1;
-        is_known = is_known || (is_changing && !abilities.names_change_at_once);
+        is_known = is_known || (!abilities.names_change_at_once && is_changing &&
+                                HoldsOnly(bytes, id, history));
       }
       if (!is_known) faults.push_back(Quote(path) + " was never made, or is removed");
       continue;
