@@ -61,7 +61,7 @@ constexpr Format Ext(const char* name, const char* make) {
           .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log",
           .check = R"(
               e2fsck -fn $image >log 2>&1 || dumpe2fs -h $image 2>&1 | grep -q 'state: *not clean' ||
-                  grep -v ^Pass log | sed -n 2,4p)"};
+                  grep -A1 differ log | head -n 1)"};
 }
 constexpr Format kExt2 = Ext("Ext2", "make -t ext2 -b 1024 -d $tree $image 2M");
 // With indexes in its large directories.
