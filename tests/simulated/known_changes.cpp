@@ -177,7 +177,8 @@ void FoundTree::Read(rio_dir& root, const std::string& directory) {
   };
   const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
                                                           : root.OpenDir(Wide(directory).c_str()));
-  rio_dir& self = directory.empty() ? root : *opened;
+  if (!opened && !directory.empty()) return fail(directory, "opened", root.TakeError().Code());
+  rio_dir& self = opened ? *opened : root;
   const std::unique_ptr<i_dir::iterator> entry(self.GetIterator());
   if (!entry) return fail(directory, "listed", self.TakeError().Code());
   for (; !entry->HasError(); entry->Next()) {
@@ -240,8 +241,8 @@ std::string KnownChanges::OwnerAt(const std::string& bytes, size_t offset) const
   offset -= offset % kLine;
   for (const KnownTree& tree : trees_) {
     for (const auto& [path, file] : tree.files) {
-      if (bytes.compare(offset, 5, Line(file.id, 0, 0), 0, 5) == 0)
-        return ": " + Quote(path) + "'s";
+      const bool is_owner = bytes.compare(offset, 5, Line(file.id, 0, 0), 0, 5) == 0;
+      if (is_owner) return ": " + Quote(path) + "'s";
     }
   }
   return "";
