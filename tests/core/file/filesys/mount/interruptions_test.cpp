@@ -79,8 +79,14 @@ constexpr Format Ntfs(const char* name, const char* make) {
           .make = make,
           .repair = "ntfsfix $image >log 2>&1 || tail -n 1 log",
           .check = R"(
-              cp $image v.img; (check) 2>faults || ntfsinfo -m v.img | grep -q DIRTY ||
-                  grep -i 'failed\|error' faults)",
+              cp $image v.img
+              number() { od -An -t u$2 -j $1 -N $2 v.img; }
+              is_marked() {  # which can be read only when the copy of the first records is equal
+                dd if=$image of=v.img bs=512 count=8 conv=notrunc status=none \
+                    skip=$(($(number 13 1) * $(number 48 8))) seek=$(($(number 13 1) * $(number 56 8)))
+                ntfsinfo -f -m v.img 2>log | grep -q DIRTY
+              }
+              (check) 2>faults || is_marked || grep -i 'failed\|error' faults)",
           .refused_steps = {"rename boot Boot", "rename many/aaa many/Aaa"}};
 }
 constexpr Format kNtfs512 =
