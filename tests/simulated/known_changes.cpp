@@ -105,20 +105,31 @@ struct History {
   size_t most_size = 0;
 };
 
-// Nothing but the file's own bytes where they belong, or zeros.
-bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
-  static const std::string kZeros(kLine, 0);
-  for (size_t offset = 0; offset < bytes.size(); offset += kLine) {
-    const auto is_line = [&](const std::string& line) {
-      return bytes.compare(offset, kLine, line, 0, std::min(kLine, bytes.size() - offset)) == 0;
-    };
-    if (!is_line(kZeros) && std::ranges::none_of(history.versions, [&](uint32_t version) {
-          return is_line(Line(id, version, offset));
-        })) {
-      return false;
+// Where something else stands than the file's own bytes at their place, or zeros.
+size_t FindForeign(const std::string& bytes, uint32_t id, const History& history) {
+  const std::string zeros(bytes.size(), 0);
+  std::vector<const std::string*> allowed{&zeros};
+  for (const uint32_t version : history.versions) {
+    allowed.push_back(&LongestContents(id, version, bytes.size()));
+  }
+  const auto fits = [&](size_t from, size_t to) {
+    return std::ranges::any_of(allowed, [&](const std::string* text) {
+      return bytes.compare(from, to - from, *text, from, to - from) == 0;
+    });
+  };
+  for (size_t line = 0; line < bytes.size(); line += kLine) {
+    const size_t end = std::min(line + kLine, bytes.size());
+    if (fits(line, end)) continue;
+    // What was written may end within the line.
+    for (size_t at = line; at < end; ++at) {
+      if (!fits(at, at + 1)) return at;
     }
   }
-  return true;
+  return bytes.npos;
+}
+
+bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
+  return FindForeign(bytes, id, history) == bytes.npos;
 }
 
 // What stayed as it was must be there to the last byte; only what is being written may be in part.
@@ -166,7 +177,8 @@ void FoundTree::Read(rio_dir& root, const std::string& directory) {
   };
   const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
                                                           : root.OpenDir(Wide(directory).c_str()));
-  rio_dir& self = directory.empty() ? root : *opened;
+  if (!opened && !directory.empty()) return fail(directory, "opened", root.TakeError().Code());
+  rio_dir& self = opened ? *opened : root;
   const std::unique_ptr<i_dir::iterator> entry(self.GetIterator());
   if (!entry) return fail(directory, "listed", self.TakeError().Code());
   for (; !entry->HasError(); entry->Next()) {
@@ -225,6 +237,17 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
   return root.TakeError().Code();
 }
 
+std::string KnownChanges::OwnerAt(const std::string& bytes, size_t offset) const {
+  offset -= offset % kLine;
+  for (const KnownTree& tree : trees_) {
+    for (const auto& [path, file] : tree.files) {
+      const bool is_owner = bytes.compare(offset, 5, Line(file.id, 0, 0), 0, 5) == 0;
+      if (is_owner) return ": " + Quote(path) + "'s";
+    }
+  }
+  return "";
+}
+
 std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
                                               const Abilities& abilities) const {
   std::vector<std::string> faults = found.faults;
@@ -264,12 +287,15 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       if (!is_known) faults.push_back(Quote(path) + " was never made, or is removed");
       continue;
     }
-    bool is_own = false;
+    size_t foreign = 0;
     for (const uint32_t id : owner->second) {
       if (IsWhole(bytes, id, histories[id])) whole[id].insert(path);
-      is_own = is_own || whole[id].contains(path) || HoldsOnly(bytes, id, histories[id]);
+      foreign = std::max(foreign, FindForeign(bytes, id, histories[id]));
     }
-    if (!is_own) faults.push_back(Quote(path) + " holds bytes that aren't its own");
+    if (foreign != bytes.npos) {
+      faults.push_back(Quote(path) + " holds bytes that aren't its own, from " +
+                       std::to_string(foreign) + " on" + OwnerAt(bytes, foreign));
+    }
   }
 
   for (const auto& [id, history] : histories) {

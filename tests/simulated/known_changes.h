@@ -67,6 +67,8 @@ class KnownChanges {
                                   const Abilities& abilities) const;
 
  private:
+  std::string OwnerAt(const std::string& bytes, size_t offset) const;
+
   std::vector<std::string> steps_;
   std::vector<KnownTree> trees_;
 };
