@@ -99,6 +99,7 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
     throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
   }
 
+  FlushBuffers();  // the new file is there before the old one loses its name
   const std::u16string aside = MoveAside(to, new_name);
   try {
     from.Rename(name, &to, new_name);
