@@ -35,8 +35,9 @@ struct FreeRun {
 //    keeps one of them.
 // 5. What nothing leads to any more: clusters become free in the table.
 //
-// Where a check finds a short name twice in a directory, it destroys what lies between. So one that
-// moves to another cluster is gone from its old one before, or the file gets another short name.
+// Where a check finds a short name twice in a directory, it destroys what lies between. So a name
+// that moves to another cluster is gone from its old one before, the long one too, or the file gets
+// another short name.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
