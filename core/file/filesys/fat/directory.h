@@ -87,7 +87,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
   Room FindRoom(size_t count);
   bool IsFree(size_t place, size_t deleted_before) const;
-  size_t WriteEntries(const Room& room, const std::vector<fat::ShortEntry>& entries);
+  size_t WriteEntries(const Room& room, const std::u16string& name,
+                      const std::vector<fat::ShortEntry>& entries);
   void Grow();
   void DeleteEntry(size_t place, WriteOrder order = kWriteNormally);
   void ReplaceShortName(size_t place, const fat::ShortName& name);

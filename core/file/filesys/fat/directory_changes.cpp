@@ -175,10 +175,11 @@ bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const 
 }
 
 // Returns the last one's place.
-size_t FATDriver::FATDirectory::WriteEntries(const Room& room,
+size_t FATDriver::FATDirectory::WriteEntries(const Room& room, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t end = room.start + entries.size();
-  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(end - 1))) {
+  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(end - 1)) ||
+      driver_.IsNameElsewhere(Id(), name, BufferOf(end - 1))) {
     driver_.FlushBuffers();
   }
   const auto change = [&](size_t place) -> fat::ShortEntry& {
@@ -200,7 +201,7 @@ size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t 
                                             uint32_t first_cluster) {
   const auto entries =
       MakeEntries(name, GenerateShortName(name, kNone), NewEntry(attributes, first_cluster));
-  return WriteEntries(FindRoom(entries.size()), entries);
+  return WriteEntries(FindRoom(entries.size()), name, entries);
 }
 
 // By one cluster.
@@ -226,6 +227,7 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   std::u16string name;
   size_t first = place - ReadLongName(place, name);
   driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
+  if (first != place) driver_.RememberLostName(Id(), name, BufferOf(place));
   // Without its beginning in an earlier cluster, the long name is lost while the entry is still on
   // the disk.
   for (; first / per_buffer_ < place / per_buffer_; first += per_buffer_ - first % per_buffer_) {
@@ -355,7 +357,7 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
                          driver_.MayHaveTakenOver(old_cluster))) {
     driver_.FlushBuffers();
   }
-  WriteEntries(room, entries);
+  WriteEntries(room, name, entries);
   from.DeleteEntry(place, is_apart(room) ? kWriteLast : kWriteNormally);
   return last;
 }

@@ -35,8 +35,9 @@ struct FreeRun {
 //    keeps one of them.
 // 5. What nothing leads to any more: clusters become free in the table.
 //
-// Where a check finds a short name twice in a directory, it destroys what lies between. So one that
-// moves to another cluster is gone from its old one before, or the file gets another short name.
+// Where a check finds a short name twice in a directory, it destroys what lies between. So a name
+// that moves to another cluster is gone from its old one before, the long one too, or the file gets
+// another short name.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -99,11 +100,18 @@ class FATDriver : public FileSystemDriverWindows {
 
   // What a cluster of a directory has lost may still be there on the disk.
   void RememberLostName(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
-    lost_names_[{directory, name}] = cluster.FirstBlock();
+    RememberLostName(directory, std::u16string(name.begin(), name.end()), cluster);
   }
-  bool IsNameElsewhere(uint64_t directory, const fat::ShortName& name,
-                       const BufferRef& cluster) const {
-    const auto lost = lost_names_.find({directory, name});
+  void RememberLostName(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
+    NormalizeName(long_name);
+    lost_names_[{directory, std::move(long_name)}] = cluster.FirstBlock();
+  }
+  bool IsNameElsewhere(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
+    return IsNameElsewhere(directory, std::u16string(name.begin(), name.end()), cluster);
+  }
+  bool IsNameElsewhere(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
+    NormalizeName(long_name);
+    const auto lost = lost_names_.find({directory, std::move(long_name)});
     return lost != lost_names_.end() && lost->second != cluster.FirstBlock();
   }
 
@@ -121,7 +129,7 @@ class FATDriver : public FileSystemDriverWindows {
   std::optional<uint32_t> free_clusters_;  // once somebody asked
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
-  std::map<std::pair<uint64_t, fat::ShortName>, uint64_t> lost_names_;  // since the last write-back
+  std::map<std::pair<uint64_t, std::u16string>, uint64_t> lost_names_;  // since the last write-back
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.
