@@ -13,8 +13,7 @@ namespace extfs {
 
 class ExtfsFile;
 
-// When changed blocks go to the disk, so that a power cut leaves a volume whose check loses
-// nothing:
+// When changed blocks go to the disk, so that a check after a power cut loses nothing:
 //
 // - kWriteFirst: the data of files, new blocks, and what the groups keep of their space. That only
 //   ever shows more in use, since nothing becomes free before the disk has forgotten it.
@@ -54,7 +53,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   bool CanBackup() override { return true; }
   void PrepareToWrite() override;
-  // Inodes, then the groups' descriptors, then the superblock. Free space is counted only here.
+  // Inodes, then the groups' descriptors, then the superblock.
   void FlushMetadata() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
 

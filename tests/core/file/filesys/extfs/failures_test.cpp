@@ -167,8 +167,9 @@ constexpr Damage kDamages[] = {
     {"ext4",
      "printf 'sif f block[0] 0x2F30A\nsif f block[6] 100\nsif f block[7] 1\n'"
      "\"sif f block[8] $first\n\" | edit"},  // the same by extents
-    {"ext2", "echo sif f block[1] $(show imap f | sed -n 's/.*block \\([0-9]*\\),.*/\\1/p') | "
-             "edit"},                           // in the inode table
+    {"ext2",
+     "echo sif f block[1] $(show imap f | sed -n 's/.*block \\([0-9]*\\),.*/\\1/p') | "
+     "edit"},                                   // in the inode table
     {"ext4", "poke $attributes*1024 X"},        // magic
     {"ext4", "poke $attributes*1024+4 '\\0'"},  // references
     {"ext4", "poke $attributes*1024+8 '\\2'"},  // blocks
