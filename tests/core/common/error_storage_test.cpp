@@ -48,8 +48,9 @@ std::string Stored(const Error& error) {
 }
 
 TEST(ErrorStorage, AnotherReaderUnderstandsTheBytes) {
-  const std::filesystem::path script =
-      std::filesystem::path(__FILE__).replace_filename("read_stored_errors.py");
+  // The compiler may know this file by its way from where the program lies.
+  const auto here = std::filesystem::read_symlink("/proc/self/exe").replace_filename(__FILE__);
+  const std::filesystem::path script = here.parent_path() / "read_stored_errors.py";
   const std::string text = Simulated::RunCommand(
       "PYTHONIOENCODING=utf-8:surrogatepass python3 '" + script.string() + "' in",
       Stored(MakeChain()));
