@@ -4,9 +4,11 @@ line says how many tests passed and failed."""
 import asyncio
 import collections
 import dataclasses
-import json
+import os
 import re
+import shlex
 import signal
+import subprocess
 import sys
 import time
 import traceback
@@ -15,10 +17,11 @@ import unittest
 from processes import CORES, ROOT, build, run
 
 MACHINE_TESTS = ROOT / "tests/machine"
+PRESETS = ["efi", "host", "host32"]  # that of ./test --speed is built there
 UNIT_TEST_PRESETS = ["host", "host32"]
 MACHINE_TEST_PRESETS = {"efi", "host"}  # the loader's image, and the volume program
-FOREIGN_PRESET = "host32"  # machines exist whose kernel runs no 32-bit programs
 SECONDS = 900  # for one process; machines have shorter limits of their own
+PARTS_PER_CORE = 4  # some take longer than others
 
 # A test's name, what it printed, and how it ended.
 UNIT_TEST = re.compile(r"^\[ RUN      \] (\S+)\n(.*?)\[ +(OK|FAILED|SKIPPED) +\] \1\b", re.M | re.S)
@@ -32,6 +35,21 @@ class Result:
     message: str = ""
 
 
+def unit_tests_in(folder):
+    """The command for a preset's unit tests. Some kernels run no 32-bit programs: there an emulator
+    does, also for `volume`, which the tests then find as a script."""
+    program = folder / "unit_tests"
+    try:
+        subprocess.run([program, "--gtest_list_tests"], capture_output=True)
+        return [program]
+    except OSError:
+        script = folder / "emulated/volume"
+    script.parent.mkdir(exist_ok=True)
+    script.write_text(f'#!/bin/sh\nexec qemu-i386 {shlex.quote(str(folder / "volume"))} "$@"\n')
+    script.chmod(0o755)
+    return ["env", f"PATH={script.parent}:{os.environ['PATH']}", "qemu-i386", program]
+
+
 class Run:
     """The tests of one call of ./test."""
 
@@ -42,13 +60,11 @@ class Run:
 
     async def run(self):
         """Builds one preset after the other, and tests what is built meanwhile."""
-        presets = [preset["name"] for preset in
-                   json.loads((ROOT / "CMakePresets.json").read_text())["configurePresets"]]
-        print(f"Building {', '.join(presets)}, and testing...", flush=True)
+        print(f"Building {', '.join(PRESETS)}, and testing...", flush=True)
         try:
             async with asyncio.TaskGroup() as tests:
                 built = set()
-                for preset in presets:
+                for preset in PRESETS:
                     if not await build(preset):
                         self._add(Result(f"building {preset}", "failed"))
                         continue
@@ -56,10 +72,7 @@ class Run:
                     if built == MACHINE_TEST_PRESETS:
                         for name in self._machine_tests():
                             tests.create_task(self._machine_test(name))
-                    if preset == FOREIGN_PRESET and not await self._runs_programs_of(preset):
-                        self._add(Result(f"the unit tests of {preset}", "skipped",
-                                         "This machine's kernel runs no 32-bit programs."))
-                    elif preset in UNIT_TEST_PRESETS:
+                    if preset in UNIT_TEST_PRESETS:
                         tests.create_task(self._unit_tests(preset))
         except* Exception:
             self._add(Result("running the tests", "failed", traceback.format_exc()))
@@ -112,32 +125,24 @@ class Run:
 
     # Unit tests: one program a preset, run several times at once with a part of the tests each
 
-    async def _runs_programs_of(self, preset):
-        program = ROOT / "build" / preset / "smallest"
-        source = program.with_suffix(".c")
-        source.write_text("int main(void) { return 0; }\n")
-        status, output = await run("cc", "-m32", source, "-o", program)
-        if status:
-            raise RuntimeError(output)
-        return (await run(program))[0] == 0
-
     async def _unit_tests(self, preset):
-        program = ROOT / "build" / preset / "unit_tests"
-        status, listing = await run(program, "--gtest_list_tests")
+        program = unit_tests_in(ROOT / "build" / preset)
+        status, listing = await run(*program, "--gtest_list_tests")
         if status:
             self._add(Result(f"the unit tests of {preset}", "failed", listing))
             return
-        # A suite stays together, since its tests may share what is costly to make.
-        suites = collections.defaultdict(list)
+        # A suite stays together, since its tests may share what is costly to make. Those with
+        # parameters are many and often long, and run anywhere.
+        groups = collections.defaultdict(list)
         suite = ""
         for line in listing.splitlines():
             name = line.split("#")[0].strip()
             if not line.startswith(" "):
                 suite = name
             elif self._is_wanted(f"{preset} {suite}{name}"):
-                suites[suite].append(suite + name)
-        parts = [[] for _ in range(CORES)]
-        for tests in sorted(suites.values(), key=len, reverse=True):
+                groups[suite + name if "/" in name else suite].append(suite + name)
+        parts = [[] for _ in range(CORES * PARTS_PER_CORE)]
+        for tests in sorted(groups.values(), key=len, reverse=True):
             min(parts, key=len).extend(tests)
         await asyncio.gather(*(self._unit_test_part(preset, program, part) for part in parts))
         count = sum(map(len, parts))
@@ -148,7 +153,7 @@ class Run:
         """A test that ends the program is a failed one, and the program starts again for the rest."""
         while tests:
             async with self._free_cores:
-                status, output = await run(program, f"--gtest_filter={':'.join(tests)}",
+                status, output = await run(*program, f"--gtest_filter={':'.join(tests)}",
                                            seconds=SECONDS)
             done = {name: Result(f"{preset} {name}", OUTCOMES[outcome],
                                  "" if outcome == "OK" else message)

@@ -20,6 +20,10 @@ bool MapAt(uint64_t address, uint64_t size) {
   void* const got = mmap(At(address), size + kPage, PROT_READ | PROT_WRITE,
                          MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0);
   if (got == MAP_FAILED) return false;
+  if (got != At(address)) {  // an emulator may take the address for a wish
+    munmap(got, size + kPage);
+    return false;
+  }
   mprotect(At(address + size), kPage, PROT_NONE);
   std::memset(got, 0xA5, size);
   return true;
