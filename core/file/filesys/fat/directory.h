@@ -78,16 +78,11 @@ class FATDriver::FATDirectory : public DirectoryObject {
   }
   const BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
   size_t FindEntryOrNone(const std::u16string& name) const;
-  // A place for entries. At the list's end there may be a gap before them.
-  struct Room {
-    size_t start;
-    size_t list_end = kNone;
-  };
   size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
-  Room FindRoom(size_t count);
+  size_t FindRoom(size_t count);
   bool IsFree(size_t place, size_t deleted_before) const;
-  size_t WriteEntries(const Room& room, const std::u16string& name,
+  size_t WriteEntries(size_t start, const std::u16string& name,
                       const std::vector<fat::ShortEntry>& entries);
   void Grow();
   void DeleteEntry(size_t place, WriteOrder order = kWriteNormally);

@@ -143,26 +143,39 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 
 // ---- Entries
 
-// Where as many deleted entries stand, or at the list's end. All in one cluster if they fit, so
-// that a power cut can't part them.
-FATDriver::FATDirectory::Room FATDriver::FATDirectory::FindRoom(size_t count) {
+// The first of as many deleted entries. All in one cluster if they fit, so that a power cut can't
+// part them.
+size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   size_t place = 0;
   size_t deleted = 0;
   for (; HasEntry(place); ++place) {
     if (place % per_buffer_ == 0) deleted = 0;
     deleted = IsFree(place, deleted) ? deleted + 1 : 0;
-    if (deleted == count) return {.start = place + 1 - count};
+    if (deleted == count) return place + 1 - count;
   }
-  Room room{.start = place % per_buffer_ ? place - deleted : place, .list_end = place};
-  const size_t left = per_buffer_ - room.start % per_buffer_;
-  if (left < count && count <= per_buffer_) room.start += left;
+  const size_t list_end = place;
+  size_t start = place % per_buffer_ ? place - deleted : place;
+  const size_t left = per_buffer_ - start % per_buffer_;
+  if (left < count && count <= per_buffer_) start += left;
   // The new end, too, unless the space ends there.
-  for (const size_t end = room.start + count; end >= buffers_.size() * per_buffer_;) {
+  const size_t end = start + count;
+  while (end >= buffers_.size() * per_buffer_) {
     if (ReadNextCluster()) continue;
     if (end == buffers_.size() * per_buffer_) break;
     Grow();
   }
-  return room;
+  const auto mark = [&](size_t marked, char as) {
+    // The list ends on the disk before it comes to the clusters behind.
+    const bool is_behind = marked / per_buffer_ > list_end / per_buffer_;
+    const WriteOrder order = is_behind ? kWriteFirst : kWriteNormally;
+    ChangeEntry<fat::ShortEntry>(marked, order).name[0] = as;
+  };
+  for (size_t i = list_end; i < end; ++i) mark(i, fat::ShortEntry::kDeleted);
+  // What lies behind the list's end may be anything.
+  if (end < buffers_.size() * per_buffer_ && EntryAt(end).name[0] != fat::ShortEntry::kEnd) {
+    mark(end, fat::ShortEntry::kEnd);
+  }
+  return start;
 }
 
 // Behind a part of a long name that is left over, an entry could be taken for the name's own.
@@ -174,27 +187,16 @@ bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const 
          before.name[0] == fat::ShortEntry::kDeleted;
 }
 
-// Returns the last one's place.
-size_t FATDriver::FATDirectory::WriteEntries(const Room& room, const std::u16string& name,
+// In the place of deleted ones. Returns the last one's.
+size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
-  const size_t end = room.start + entries.size();
-  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(end - 1)) ||
-      driver_.IsNameElsewhere(Id(), name, BufferOf(end - 1))) {
+  const size_t last = start + entries.size() - 1;
+  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(last)) ||
+      driver_.IsNameElsewhere(Id(), name, BufferOf(last))) {
     driver_.FlushBuffers();
   }
-  const auto change = [&](size_t place) -> fat::ShortEntry& {
-    // The list ends on the disk before it comes to the clusters behind.
-    const bool is_behind = place / per_buffer_ > room.list_end / per_buffer_;
-    return ChangeEntry<fat::ShortEntry>(place, is_behind ? kWriteFirst : kWriteNormally);
-  };
-  for (size_t i = room.list_end; i < room.start; ++i) change(i).name[0] = fat::ShortEntry::kDeleted;
-  for (size_t i = 0; i < entries.size(); ++i) change(room.start + i) = entries[i];
-  // What lies behind the list's end may be anything.
-  if (end > room.list_end && end < buffers_.size() * per_buffer_ &&
-      EntryAt(end).name[0] != fat::ShortEntry::kEnd) {
-    change(end).name[0] = fat::ShortEntry::kEnd;
-  }
-  return end - 1;
+  for (size_t i = 0; i < entries.size(); ++i) ChangeEntry(start + i) = entries[i];
+  return last;
 }
 
 size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t attributes,
@@ -339,26 +341,24 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
   fat::ShortEntry entry = from.EntryAt(place);
   entry.shown_in_lower_case = 0;
   const BufferRef old_cluster = from.BufferOf(place);
-  const auto is_apart = [&](const Room& room) {
-    return BufferOf(room.start).FirstBlock() != old_cluster.FirstBlock();
-  };
   const size_t own_place = &from == this ? place : kNone;
   auto entries = MakeEntries(name, GenerateShortName(name, own_place), entry);
-  Room room = FindRoom(entries.size());
-  if (own_place != kNone && is_apart(room) && entries.back().name == entry.name) {
+  const auto is_apart = [&](size_t start) {
+    return BufferOf(start + entries.size() - 1).FirstBlock() != old_cluster.FirstBlock();
+  };
+  size_t start = FindRoom(entries.size());
+  if (own_place != kNone && is_apart(start) && entries.back().name == entry.name) {
     // The disk has both for a moment.
     entries = MakeEntries(name, GenerateShortName(name, kNone, /*with_tail=*/true), entry);
-    room = FindRoom(entries.size());
+    start = FindRoom(entries.size());
   }
 
-  const size_t last = room.start + entries.size() - 1;
-  const size_t first = std::min(room.start, room.list_end);
-  if (is_apart(room) && (BufferOf(first).IsWrittenLast() || BufferOf(last).IsWrittenLast() ||
-                         driver_.MayHaveTakenOver(old_cluster))) {
-    driver_.FlushBuffers();
-  }
-  WriteEntries(room, name, entries);
-  from.DeleteEntry(place, is_apart(room) ? kWriteLast : kWriteNormally);
+  // All that leads to the new entry is on the disk before the old one goes, the end of its list
+  // too: a check finds the entry behind it, and may keep that one alone.
+  const bool moves = is_apart(start);
+  if (moves) driver_.FlushBuffers();
+  const size_t last = WriteEntries(start, name, entries);
+  from.DeleteEntry(place, moves ? kWriteLast : kWriteNormally);
   return last;
 }
 

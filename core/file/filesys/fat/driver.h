@@ -90,11 +90,6 @@ class FATDriver : public FileSystemDriverWindows {
   // The pieces of a long name whose short entry, in a later cluster, is deleted.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
 
-  // Whether the directory cluster may have an entry that is on the disk in its old place alone.
-  bool MayHaveTakenOver(const BufferRef& cluster) const {
-    const Buffer& buffer = *buffers_.at(cluster.FirstBlock());
-    return buffer.dirty && buffer.order != kWriteFirst && buffer.order != kWriteLast;
-  }
   // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 
