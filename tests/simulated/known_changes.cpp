@@ -278,8 +278,10 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
     if (owner == owners.end()) {
       // A check gave it the name, or what is left of its own.
       bool is_known = IsRescued(path);
+      // Where names change at once, no file that has one may need a new one.
+      const bool counts = !is_known || !abilities.names_change_at_once;
       for (const auto& [id, history] : histories) {
-        if (IsWhole(bytes, id, history)) whole[id].insert(path);
+        if (counts && IsWhole(bytes, id, history)) whole[id].insert(path);
         const bool is_changing = history.trees < trees || history.names.size() > 1;
         is_known = is_known || (!abilities.names_change_at_once && is_changing &&
                                 HoldsOnly(bytes, id, history));

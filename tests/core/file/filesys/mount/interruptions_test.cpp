@@ -159,7 +159,7 @@ std::vector<Scenario> MakeScenarios() {
        {"rename boot Boot", "rename from/file to/file", "rename " + OldName(3) + " to/other-file",
         "rename " + OldName(7) + " many/z", "flush", "rename many/aaa many/Aaa",
         "rename " + OldName(50) + " many/another-name-that-is-no-shorter-than-the-old-one",
-        "rename config to/config", "put config 4000"}},
+        "rename config to/config", "rename to/file from/again", "put config 4000"}},
       {"MoveDirectories",
        {"mkdir to/new", "rename from/empty to/empty", "rmdir unused", "put to/new/file 3000",
         "rename from/full to/full", "flush", "rmdir to/empty", "mkdir from/again",
