@@ -143,8 +143,8 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 
 // ---- Entries
 
-// The first of as many deleted entries. All in one cluster if they fit, so that a power cut can't
-// part them.
+// The first of as many deleted entries, which the list gets at its end where it has none. All in
+// one cluster if they fit, so that a power cut can't part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   size_t place = 0;
   size_t deleted = 0;

@@ -164,6 +164,11 @@ std::vector<Scenario> MakeScenarios() {
        {"mkdir to/new", "rename from/empty to/empty", "rmdir unused", "put to/new/file 3000",
         "rename from/full to/full", "flush", "rmdir to/empty", "mkdir from/again",
         "put from/again/file 2000", "remove from/file"}},
+      // Of a FAT directory's only cluster: the name before it has many parts.
+      {"MoveBehindTheEnd",
+       {"put boot/themes/" + std::string(110, 'n') + " 700", "flush",
+        "rename " + OldName(45) + " boot/themes/moved-behind-the-end-of-the-list",
+        "put config 4000"}},
       {"GrowInPieces",
        {"append pieces 9000", "append between 2000", "append pieces 30000", "flush",
         "remove between", "append pieces 15000", "put new 10000"}}};
