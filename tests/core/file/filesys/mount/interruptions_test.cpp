@@ -166,8 +166,8 @@ std::vector<Scenario> MakeScenarios() {
       {"MoveDirectories",
        {"mkdir to/new", "rename from/empty to/empty", "rmdir unused", "put to/new/file 3000",
         "rename from/full to/full", "flush", "rmdir to/empty", "rename from/file to/file",
-        "mkdir from/again", "put from/again/file 2000", "rename boot/themes/font to/font",
-        "rmdir boot/themes"}},
+        "mkdir from/again", "put from/again/file 2000", "rename notes from/again/notes",
+        "rename boot/themes/font to/font", "rmdir boot/themes"}},
       {"GrowInPieces",
        {"append pieces 9000", "append between 2000", "append pieces 30000", "flush",
         "remove between", "append pieces 15000", "put new 10000"}}};
