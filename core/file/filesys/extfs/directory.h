@@ -108,9 +108,10 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   // A free entry with room for the name, which must be a new one; or the entry that gives up its
   // own name for it.
   EntryPlace InsertEntry(const std::string& name, const DirectoryEntry* renamed = nullptr);
+  EntryPlace FindRoom(const std::string& name, const DirectoryEntry* renamed);
   void FillEntry(EntryPlace& place, const std::string& name, const ExtfsInode& inode);
   void ClearEntry(EntryPlace& place);
-  EntryPlace PlaceOf(const DirectoryEntry& entry);
+  EntryPlace PlaceOf(const DirectoryEntry& entry);  // to change it
   void DropIndex();
   InodeRef CreateInode(const std::string& name, const NewInode& what,
                        const std::string& target = {});

@@ -63,6 +63,12 @@ class AllocatedInode {
 }  // namespace
 
 EntryPlace ExtfsDirectory::InsertEntry(const std::string& name, const DirectoryEntry* renamed) {
+  const EntryPlace place = FindRoom(name, renamed);
+  if (driver_.IsNameElsewhere(inode_->Index(), name, place.block)) driver_.FlushBuffers();
+  return place;
+}
+
+EntryPlace ExtfsDirectory::FindRoom(const std::string& name, const DirectoryEntry* renamed) {
   if (name.empty() || name.size() > kLongestName || IsDots(name) || name.find('/') != name.npos) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
@@ -120,6 +126,7 @@ void ExtfsDirectory::ClearEntry(EntryPlace& place) {
 EntryPlace ExtfsDirectory::PlaceOf(const DirectoryEntry& entry) {
   auto block = inode_->GetBlock(entry.block);
   VerifyDirectoryBlock(driver_, *inode_, block);
+  driver_.RememberName(inode_->Index(), entry.name, block);
   return {block, entry.offset};
 }
 
@@ -152,6 +159,7 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
   if (directory) inode_->CheckLinkCount();
   what.Check();
   EntryPlace place = InsertEntry(name);
+  if (directory) driver_.WriteBeforeLosers(place.block);  // files may move there
   AllocatedInode number(driver_);
   const InodeRef inode = driver_.Inodes().Create(number.Index(), *inode_, what);
   if (what.type == kSymbolicLink) inode->SetSymbolicLinkTarget(target);
@@ -226,6 +234,7 @@ void ExtfsDirectory::CreateHardLink(const std::u16string& new_name, DirectoryObj
   inode->CheckLinkCount();
   const std::string stored = ToStoredName(new_name);
   EntryPlace place = InsertEntry(stored);
+  driver_.WriteBeforeLosers(place.block);  // the old name may go
   inode->IncLinkCount();
   FillEntry(place, stored, *inode);
 }
@@ -247,6 +256,8 @@ void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
   const DirectoryEntry entry = GetEntry(name);
   const InodeRef inode = OpenToRemove(entry, directory);
   EntryPlace place = PlaceOf(entry);
+  // Files may have left the directory, and a file may have another name since a moment ago.
+  if (directory || inode->Record().links > 1) driver_.WriteAfterTakers(place.block);
   inode->Remove([&] {
     ClearEntry(place);
     if (directory) inode_->DecLinkCount();
@@ -304,6 +315,7 @@ bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target
   const InodeRef inode = driver_.OpenInode(entry.inode_index);
   to.CheckProject(*inode, Common::kRenameFailed);
   const InodeRef old_inode = to.OpenToRemove(replaced, false);
+  if (old_inode->Record().links > 1) driver_.FlushBuffers();  // its other name may be new
   EntryPlace place = PlaceOf(entry);
   EntryPlace new_place = to.PlaceOf(replaced);
   driver_.WriteBefore(new_place.block, place.block);

@@ -205,6 +205,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier moves
   // went the other way round; when that fails, nothing may move.
   void WriteBefore(BufferRef& taker, BufferRef& loser);
+  // The same for a change of one run alone: what moves next may rely on what the run gains, such as
+  // a new directory's name, or has left what it loses, such as a removed directory's.
+  void WriteBeforeLosers(BufferRef& taker);
+  void WriteAfterTakers(BufferRef& loser);
   // Where one thing must be on the disk before the next: waits until the disk has really stored
   // what was written to it. What is still in the cache needs FlushBuffers before.
   void FlushDisk();

@@ -136,6 +136,16 @@ void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
   loser.Change(kWriteLast);
 }
 
+void FileSystemDriver::WriteBeforeLosers(BufferRef& taker) {
+  if (taker.IsWrittenLast()) FlushBuffers();
+  taker.Change(kWriteBeforeLast);
+}
+
+void FileSystemDriver::WriteAfterTakers(BufferRef& loser) {
+  if (loser.IsWrittenBeforeLast()) FlushBuffers();
+  loser.Change(kWriteLast);
+}
+
 void FileSystemDriver::FlushDisk() {
   if (!disk_unflushed_) return;
   const Common::Error error = ReadDisk().IoOp(Fdisk::kFlush, 0, nullptr, 0);
