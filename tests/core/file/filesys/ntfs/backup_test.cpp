@@ -309,8 +309,7 @@ constexpr char kCopyAll[] = R"(
     setfattr -h -n system.ntfs_acl -v $acl a/dir
     setfattr -h -n system.ntfs_acl -v $acl a/small
     touch -d '1965-03-04 5:06:07.089' a/empty
-    names=5c003f003f005c0043003a005c00640069007200000043003a005c006400690072000000
-    setfattr -h -n system.ntfs_reparse_data -v 0x030000a02c0000000000140016000c00$names a/junction
+    link_folder a/junction
     unmount
 
     volume list a.img | cut -d' ' -f4- | while IFS= read -r path; do

@@ -30,8 +30,7 @@ TEST(ForeignNtfsFiles, KeepWhatTheirDirectoryTellsOfThem) {
       seq 20000 >packed/file; mv packed/file compressed; rmdir packed
       truncate -s 1M holes; echo 1 >>holes
       seq 30 >'a long name'; seq 400 >moved
-      names=5c003f003f005c0043003a005c00640069007200000043003a005c006400690072000000
-      setfattr -h -n system.ntfs_reparse_data -v 0x030000a02c0000000000140016000c00$names junction
+      link_folder junction
       cd ..; detach)");
   if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
   {
@@ -65,10 +64,7 @@ TEST(ForeignNtfsFiles, KeepWhatTheirDirectoryTellsOfThem) {
 TEST(ForeignNtfsFiles, AreNeverHiddenBehindAJunction) {
   NtfsVolume volume(R"(make 8M -c 4096; attach
       mkdir mnt/junction mnt/full; echo 1 >mnt/file; echo 2 >mnt/full/file
-      names=5c003f003f005c0043003a005c00640069007200000043003a005c006400690072000000
-      setfattr -h -n system.ntfs_reparse_data -v 0x030000a02c0000000000140016000c00$names \
-        mnt/junction
-      detach)");
+      link_folder mnt/junction; detach)");
   if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();

@@ -8,12 +8,13 @@
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
 
+inline constexpr char kSkipped[] = "skip\n";
+
 // Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
 // contents of the folder tree, `check` judges it, and `extract` copies its contents to that folder.
 // None needs a mount. `attach` mounts the volume as the folder mnt, and `detach` ends that. Where
-// nothing can be mounted, the script ends there and prints kSkipped only.
-inline constexpr char kSkipped[] = "skip\n";
-
+// nothing can be mounted, the script ends there and prints kSkipped only. `link_folder` turns an
+// empty folder of a mounted volume into a junction to C:\dir.
 inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
       fail() { cat log >&2; exit 1; }
@@ -35,6 +36,10 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
         mkdir -p mnt
         ntfs-3g -o compression,streams_interface=windows v.img mnt 2>log || { echo skip; exit; }
         trap detach EXIT
+      }
+      link_folder() {
+        names=5c003f003f005c0043003a005c00640069007200000043003a005c006400690072000000
+        setfattr -h -n system.ntfs_reparse_data -v 0x030000a02c0000000000140016000c00$names "$1"
       }
       detach() { trap - EXIT; cd "$mnt/.."; fusermount -u mnt; }
       )" + script,
