@@ -119,10 +119,13 @@ void FileSystemBufferHolder::CheckFree(uint64_t block, uint32_t block_count) con
   if (!free) throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
-void FileSystemBufferHolder::DiscardBuffer(uint64_t block) {
+void FileSystemBufferHolder::DiscardBuffer(uint64_t block, uint64_t count) {
   const Common::ScopedLock lock(mutex_);
-  const auto found = buffers_.find(block);
-  if (found != buffers_.end() && found->second->references == 0) cache_->Free(*found->second);
+  for (auto next = buffers_.lower_bound(block);
+       next != buffers_.end() && next->first - block < count;) {
+    Buffer& buffer = *next++->second;
+    if (buffer.references == 0) cache_->Free(buffer);
+  }
 }
 
 void FileSystemBufferHolder::DiscardAllBuffers() {
