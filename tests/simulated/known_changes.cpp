@@ -14,9 +14,9 @@ namespace {
 constexpr size_t kLine = 16;
 
 std::string Line(uint32_t id, uint32_t version, size_t offset) {
-  char text[kLine + 1];
-  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id % 10'000, version % 100, offset);
-  return text;
+  char text[40];
+  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id, version, offset);
+  return {text, kLine};
 }
 
 // The longest that was asked for, since all others begin as it does.
@@ -105,20 +105,31 @@ struct History {
   size_t most_size = 0;
 };
 
-// Nothing but the file's own bytes where they belong, or zeros.
-bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
-  static const std::string kZeros(kLine, 0);
-  for (size_t offset = 0; offset < bytes.size(); offset += kLine) {
-    const auto is_line = [&](const std::string& line) {
-      return bytes.compare(offset, kLine, line, 0, std::min(kLine, bytes.size() - offset)) == 0;
-    };
-    if (!is_line(kZeros) && std::ranges::none_of(history.versions, [&](uint32_t version) {
-          return is_line(Line(id, version, offset));
-        })) {
-      return false;
+// Where something else stands than the file's own bytes at their place, or zeros.
+size_t FindForeign(const std::string& bytes, uint32_t id, const History& history) {
+  const std::string zeros(bytes.size(), 0);
+  std::vector<const std::string*> allowed{&zeros};
+  for (const uint32_t version : history.versions) {
+    allowed.push_back(&LongestContents(id, version, bytes.size()));
+  }
+  const auto fits = [&](size_t from, size_t to) {
+    return std::ranges::any_of(allowed, [&](const std::string* text) {
+      return bytes.compare(from, to - from, *text, from, to - from) == 0;
+    });
+  };
+  for (size_t line = 0; line < bytes.size(); line += kLine) {
+    const size_t end = std::min(line + kLine, bytes.size());
+    if (fits(line, end)) continue;
+    // What was written may end within the line.
+    for (size_t at = line; at < end; ++at) {
+      if (!fits(at, at + 1)) return at;
     }
   }
-  return true;
+  return bytes.npos;
+}
+
+bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
+  return FindForeign(bytes, id, history) == bytes.npos;
 }
 
 // What stayed as it was must be there to the last byte; only what is being written may be in part.
@@ -134,7 +145,7 @@ bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
 // Names that a check gives to what it finds without one, and those of files on their way out.
 bool IsRescued(const std::string& path) {
   const std::string name = path.substr(path.rfind('/') + 1);
-  return path.starts_with("lost+found/") || path.starts_with("FSCK") || name.starts_with("OLD_");
+  return path.starts_with("lost+found/") || name.starts_with("FSCK") || name.starts_with("OLD_");
 }
 
 std::string Quote(const std::string& path) {
@@ -166,7 +177,8 @@ void FoundTree::Read(rio_dir& root, const std::string& directory) {
   };
   const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
                                                           : root.OpenDir(Wide(directory).c_str()));
-  rio_dir& self = directory.empty() ? root : *opened;
+  if (!opened && !directory.empty()) return fail(directory, "opened", root.TakeError().Code());
+  rio_dir& self = opened ? *opened : root;
   const std::unique_ptr<i_dir::iterator> entry(self.GetIterator());
   if (!entry) return fail(directory, "listed", self.TakeError().Code());
   for (; !entry->HasError(); entry->Next()) {
@@ -225,6 +237,17 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
   return root.TakeError().Code();
 }
 
+std::string KnownChanges::OwnerAt(const std::string& bytes, size_t offset) const {
+  offset -= offset % kLine;
+  for (const KnownTree& tree : trees_) {
+    for (const auto& [path, file] : tree.files) {
+      const bool is_owner = bytes.compare(offset, 5, Line(file.id, 0, 0), 0, 5) == 0;
+      if (is_owner) return ": " + Quote(path) + "'s";
+    }
+  }
+  return "";
+}
+
 std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
                                               const Abilities& abilities) const {
   std::vector<std::string> faults = found.faults;
@@ -251,23 +274,28 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   std::set<std::string> listed;
   for (const auto& [path, bytes] : found.files) {
     if (!listed.insert(path).second) faults.push_back(Quote(path) + " is listed twice");
-    if (IsRescued(path)) {
-      for (const auto& [id, history] : histories) {
-        if (IsWhole(bytes, id, history)) whole[id].insert(path);
-      }
-      continue;
-    }
     const auto owner = owners.find(path);
     if (owner == owners.end()) {
-      faults.push_back(Quote(path) + " was never made, or is removed");
+      // A check gave it the name, or what is left of its own.
+      bool is_known = IsRescued(path);
+      for (const auto& [id, history] : histories) {
+        if (IsWhole(bytes, id, history)) whole[id].insert(path);
+        const bool is_changing = history.trees < trees || history.names.size() > 1;
+        is_known = is_known || (!abilities.names_change_at_once && is_changing &&
+                                HoldsOnly(bytes, id, history));
+      }
+      if (!is_known) faults.push_back(Quote(path) + " was never made, or is removed");
       continue;
     }
-    bool is_own = false;
+    size_t foreign = 0;
     for (const uint32_t id : owner->second) {
       if (IsWhole(bytes, id, histories[id])) whole[id].insert(path);
-      is_own = is_own || whole[id].contains(path) || HoldsOnly(bytes, id, histories[id]);
+      foreign = std::max(foreign, FindForeign(bytes, id, histories[id]));
     }
-    if (!is_own) faults.push_back(Quote(path) + " holds bytes that aren't its own");
+    if (foreign != bytes.npos) {
+      faults.push_back(Quote(path) + " holds bytes that aren't its own, from " +
+                       std::to_string(foreign) + " on" + OwnerAt(bytes, foreign));
+    }
   }
 
   for (const auto& [id, history] : histories) {
@@ -286,7 +314,8 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
     const auto is_here = [&](uint32_t id) { return whole[id].contains(path); };
     const auto is_somewhere = [&](uint32_t id) { return !whole[id].empty(); };
     if (count != trees || std::ranges::any_of(ids, is_here)) continue;
-    if (ids.size() > 1 && !abilities.replaces_at_once && std::ranges::all_of(ids, is_somewhere)) {
+    if (ids.size() > 1 && !abilities.names_change_at_once &&
+        std::ranges::all_of(ids, is_somewhere)) {
       continue;
     }
     faults.push_back(Quote(path) + (listed.contains(path) ? " isn't whole" : " is gone"));

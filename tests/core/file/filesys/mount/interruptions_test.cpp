@@ -2,9 +2,10 @@
 // that writes. After it the volume gets the check that its own system would give it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <functional>
+#include <map>
 #include <set>
 
 #include "tests/core/file/filesys/extfs/extfs_volume.h"
@@ -31,6 +32,7 @@ struct Format {
   KnownChanges::Abilities abilities = {};
   bool takes_a_tree = true;  // or the driver itself must bring it there
   const char* refused_steps[2] = {"", ""};
+  bool marks_use = true;  // while it's being changed
 };
 
 void PrintTo(const Format& format, std::ostream* out) {
@@ -46,12 +48,13 @@ constexpr Format Fat(const char* name, const char* make) {
               for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
               tail -n 1 log)",
           .check = "fsck.fat -n $image >log || grep -q 'Dirty bit is set' log || sed -n 2,4p log",
-          .abilities = {.replaces_at_once = false}};
+          .abilities = {.names_change_at_once = false},
+          .marks_use = false};
 }
 constexpr Format kFat16 =
-    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; mcopy -s -i $image $tree/* ::/");
+    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; fill $image $tree");
 constexpr Format kFat32 =
-    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; mcopy -s -i $image $tree/* ::/");
+    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; fill $image $tree");
 
 constexpr Format Ext(const char* name, const char* make) {
   return {.name = name,
@@ -61,7 +64,7 @@ constexpr Format Ext(const char* name, const char* make) {
           .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log",
           .check = R"(
               e2fsck -fn $image >log 2>&1 || dumpe2fs -h $image 2>&1 | grep -q 'state: *not clean' ||
-                  grep -v ^Pass log | sed -n 2,4p)"};
+                  grep -A1 differ log | head -n 1)"};
 }
 constexpr Format kExt2 = Ext("Ext2", "make -t ext2 -b 1024 -d $tree $image 2M");
 // With indexes in its large directories.
@@ -76,9 +79,15 @@ constexpr Format Ntfs(const char* name, const char* make) {
           .make = make,
           .repair = "ntfsfix $image >log 2>&1 || tail -n 1 log",
           .check = R"(
-              cp $image v.img; (check) 2>faults || ntfsinfo -m v.img | grep -q DIRTY ||
-                  grep -i 'failed\|error' faults)",
-          .refused_steps = {"rename boot Boot", "rename kernel Kernel"}};
+              cp $image v.img
+              number() { od -An -t u$2 -j $1 -N $2 v.img; }
+              is_marked() {  # which can be read only when the copy of the first records is equal
+                dd if=$image of=v.img bs=512 count=8 conv=notrunc status=none \
+                    skip=$(($(number 13 1) * $(number 48 8))) seek=$(($(number 13 1) * $(number 56 8)))
+                ntfsinfo -f -m v.img 2>log | grep -q DIRTY
+              }
+              (check) 2>faults || is_marked || grep -i 'failed\|error' faults)",
+          .refused_steps = {"rename boot Boot", "rename many/aaa many/Aaa"}};
 }
 constexpr Format kNtfs512 =
     Ntfs("Ntfs512", "cp -r $tree tree; make 4M -c 512; fill; cp v.img $image");
@@ -129,7 +138,8 @@ std::vector<std::string> FirstSteps() {
                                  "put from/full/below 6000",
                                  "put from/file 7000",
                                  "put pieces 1500",
-                                 "put between 1500"};
+                                 "put between 1500",
+                                 "put many/aaa 900"};
   for (int i = 0; i < 60; ++i) {
     steps.push_back("put " + OldName(i) + " " + std::to_string(i % 8 * 300 + 50));
   }
@@ -147,7 +157,7 @@ std::vector<Scenario> MakeScenarios() {
         "put config 7100", "append notes 5000", "put notes 300"}},
       {"MoveFiles",
        {"rename boot Boot", "rename from/file to/file", "rename " + OldName(3) + " to/other-file",
-        "rename " + OldName(7) + " many/z", "flush", "rename kernel Kernel",
+        "rename " + OldName(7) + " many/z", "flush", "rename many/aaa many/Aaa",
         "rename " + OldName(50) + " many/another-name-that-is-no-shorter-than-the-old-one",
         "rename config to/config", "put config 4000"}},
       {"MoveDirectories",
@@ -159,7 +169,9 @@ std::vector<Scenario> MakeScenarios() {
         "remove between", "append pieces 15000", "put new 10000"}}};
   Scenario fill{"FillDirectory", {}};
   for (int i = 0; i < 60; ++i) {
-    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) + " 200");
+    // Most are empty: this is about their names.
+    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) +
+                         (i % 10 ? " 0" : " 200"));
     if (i % 2) fill.steps.push_back("remove " + OldName(i));
     if (i == 40) fill.steps.push_back("flush");
   }
@@ -219,9 +231,10 @@ class Workshop {
     return format_.factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
   }
 
-  // Tells what is wrong with a copy of the disk after its repair. It may have to be sound before.
+  // Tells what is wrong with a copy of the disk after its repair. It may have to be sound before,
+  // or marked as in use, since many systems check no other volume.
   std::vector<std::string> Judge(const SparseDisk& disk, const KnownChanges& changes, size_t safe,
-                                 size_t begun, bool sound = false) const {
+                                 size_t begun, bool sound) const {
     disk.Save(image_);
     std::string faults = sound ? RunTools(format_.check) : "";
     if (faults.empty()) faults = RunTools(format_.repair);
@@ -316,10 +329,12 @@ TEST_P(PowerCut, CostsNothing) {
     }
     if (write == disk.log.size()) safe = steps.size();
     if (!seen.insert(cut.Hash()).second) continue;
+    // The mark goes last.
+    const size_t unchecked = disk.log.size() - (std::get<0>(GetParam()).marks_use ? 2 : 1);
     const std::string step = write > begins.back() ? "the unmount" : steps[begun - 1];
     if (!Tell("cut after write " + std::to_string(write) + " of " +
                   std::to_string(disk.log.size()) + ", in: " + step,
-              workshop_.Judge(cut, changes, safe, begun))) {
+              workshop_.Judge(cut, changes, safe, begun, write > unchecked))) {
       break;
     }
   }
@@ -374,7 +389,10 @@ TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
         // It had been completed, or the volume takes no changes until it's mounted again.
         if (code == Common::kFileNotFound.code || code == Common::kAlreadyExists.code) code = 0;
       }
-      if (code == Common::kReadOnly.code) break;
+      if (code == Common::kReadOnly.code) {
+        ++i;  // the step may have been completed
+        break;
+      }
       if (code) {
         faults.push_back("then this fails: " + steps[i] + ": " + Hex(code));
         break;
@@ -384,8 +402,7 @@ TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
     with.root.reset();
     if (!with.HasFailed()) break;
     if (faults.empty() && seen.insert(with.disk.Hash() * 31 + safe * steps.size() + i).second) {
-      const bool sound = i == steps.size() && failed_step != "the unmount";
-      faults = workshop_.Judge(with.disk, changes, safe, i, sound);
+      faults = workshop_.Judge(with.disk, changes, safe, i, true);
     }
     if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed_step),
               faults)) {
