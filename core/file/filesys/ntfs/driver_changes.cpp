@@ -24,7 +24,11 @@ NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
   Run([&] { mft_->GiveBackSpare(); });
   if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
-  if (Run([&] { SetVolumeFlags(kVolumeIsDirty, 0); }).Code() == 0 && FlushAtEnd()) return;
+  const Common::Error error = Run([&] {
+    SetVolumeFlags(kVolumeIsDirty, 0);
+    mft_->WriteLast(kVolumeRecord);  // even after its copy
+  });
+  if (error.Code() == 0 && FlushAtEnd()) return;
   Run([&] { SetVolumeFlags(0, kVolumeIsDirty); });
   FlushAtEnd();
 }

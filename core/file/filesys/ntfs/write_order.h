@@ -24,7 +24,8 @@ inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
 inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};
 static_assert(kWriteFreedBits > FileSystemDriver::kWriteNormally);
 
-// What is freed later, in this order. Index blocks have to go before their file's record does.
-enum FreedKind : uint32_t { kFreedIndexBlocks, kFreedRecords, kFreedClusters };
+// What is freed later, in this order. Freeing index blocks may itself need clusters, and must come
+// before their file's record goes.
+enum FreedKind : uint32_t { kFreedClusters, kFreedIndexBlocks, kFreedRecords };
 
 }  // namespace ntfs
