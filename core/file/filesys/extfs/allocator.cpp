@@ -60,7 +60,7 @@ BlockRun ExtfsObjectAllocator::Take(uint64_t wanted) {
 
     uint32_t end = bit + 1;
     while (end < size && end - bit < wanted && !TestBit(bitmap.Data(), end)) ++end;
-    resizer::SetBits(bitmap.Change(), bit, end, true);
+    resizer::SetBits(bitmap.Change(FileSystemBufferHolder::kWriteFirst), bit, end, true);
     UpdateGroup(group, bitmap);
     cursor_ = base + end < end_ ? base + end : start_;
     return {base + bit, end - bit};
@@ -68,17 +68,26 @@ BlockRun ExtfsObjectAllocator::Take(uint64_t wanted) {
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
 
-void ExtfsObjectAllocator::Release(uint64_t first, uint64_t count) {
+std::vector<ExtfsObjectAllocator::UsedRun> ExtfsObjectAllocator::GetUsedRuns(uint64_t first,
+                                                                             uint64_t count) {
   Require(first >= start_ && first <= end_ && count <= end_ - first, kHere.At());
+  std::vector<UsedRun> runs;
   for (uint64_t moved; count; first += moved, count -= moved) {
     const uint32_t group = uint32_t((first - first_) / per_group_);
     const uint32_t bit = uint32_t((first - first_) % per_group_);
     moved = std::min<uint64_t>(count, GroupSize(group) - bit);
     const uint32_t end = bit + uint32_t(moved);
-    BufferRef bitmap = GetBitmap(group);
+    const BufferRef& bitmap = runs.emplace_back(group, bit, end, GetBitmap(group)).bitmap;
     for (uint32_t i = bit; i < end; ++i) Require(TestBit(bitmap.Data(), i), kHere.At());
-    resizer::SetBits(bitmap.Change(), bit, end, false);
-    UpdateGroup(group, bitmap);
+  }
+  return runs;
+}
+
+void ExtfsObjectAllocator::Free(uint64_t first, uint64_t count) {
+  for (UsedRun& run : GetUsedRuns(first, count)) {
+    uint8_t* const bits = run.bitmap.Change(FileSystemBufferHolder::kWriteFirst);
+    resizer::SetBits(bits, run.first, run.end, false);
+    UpdateGroup(run.group, run.bitmap);
   }
 }
 
@@ -138,7 +147,7 @@ ExtfsBlockAllocator::ExtfsBlockAllocator(ExtfsDriver& driver)
                            driver.Super().first_data_block, driver.BlocksCount()) {}
 
 void ExtfsBlockAllocator::Free(uint64_t block, uint64_t count) {
-  Release(block, count);
+  ExtfsObjectAllocator::Free(block, count);
   driver_.DiscardBlocks(block, count);
 }
 
@@ -184,14 +193,10 @@ std::vector<uint8_t> ExtfsInodeAllocator::MakeBitmap(uint32_t group) {
   return bitmap;
 }
 
-uint32_t ExtfsInodeAllocator::Allocate(bool directory) {
+uint32_t ExtfsInodeAllocator::Allocate() {
   const uint32_t index = uint32_t(Take(1).block);
   const uint32_t per_group = driver_.Super().inodes_per_group;
   GroupDescriptor& descriptor = driver_.SetGroupDescriptor(index / per_group);
-  if (directory) {
-    driver_.SplitCount(driver_.JoinCount(descriptor.directories, descriptor.directories_high) + 1,
-                       descriptor.directories, descriptor.directories_high);
-  }
   // The table is in use up to the new inode.
   const uint32_t behind = per_group - 1 - index % per_group;
   if (driver_.HasGroupChecksums() &&
@@ -201,15 +206,12 @@ uint32_t ExtfsInodeAllocator::Allocate(bool directory) {
   return index;
 }
 
-void ExtfsInodeAllocator::Free(uint32_t index, bool directory) {
-  Release(index, 1);
-  if (!directory) return;
+void ExtfsInodeAllocator::CountDirectory(uint32_t index, int32_t more) {
   GroupDescriptor& descriptor =
       driver_.SetGroupDescriptor(index / driver_.Super().inodes_per_group);
   const uint32_t count = driver_.JoinCount(descriptor.directories, descriptor.directories_high);
-  if (count) {
-    driver_.SplitCount(count - 1, descriptor.directories, descriptor.directories_high);
-  }
+  if (count == 0 && more < 0) return;  // a damaged one
+  driver_.SplitCount(count + uint32_t(more), descriptor.directories, descriptor.directories_high);
 }
 
 AllocatedBlocks::AllocatedBlocks(ExtfsDriver& driver, uint64_t wanted)

@@ -17,6 +17,11 @@ class ExtfsObjectAllocator {
  public:
   virtual ~ExtfsObjectAllocator() = default;
 
+  // Raises "The file is corrupted." when one of them is free, here too.
+  void CheckInUse(uint64_t first, uint64_t count) { GetUsedRuns(first, count); }
+  // All of them or, when it raises, none.
+  virtual void Free(uint64_t first, uint64_t count);
+
  protected:
   using BufferRef = FileSystemBufferHolder::BufferRef;
 
@@ -38,8 +43,6 @@ class ExtfsObjectAllocator {
 
   // Up to `wanted` that follow each other. Raises kDiskFull when none is free.
   BlockRun Take(uint64_t wanted);
-  // Raises "The file is corrupted." for one that is free already.
-  void Release(uint64_t first, uint64_t count);
 
   // The bitmap of a group that never had one.
   virtual std::vector<uint8_t> MakeBitmap(uint32_t group) = 0;
@@ -48,6 +51,15 @@ class ExtfsObjectAllocator {
   ExtfsDriver& driver_;
 
  private:
+  // Bits that follow each other in the bitmap of one group.
+  struct UsedRun {
+    uint32_t group;
+    uint32_t first;
+    uint32_t end;
+    BufferRef bitmap;
+  };
+
+  std::vector<UsedRun> GetUsedRuns(uint64_t first, uint64_t count);
   uint32_t GetFreeCount(uint32_t group) const;
   BufferRef GetBitmap(uint32_t group);
   void UpdateGroup(uint32_t group, const BufferRef& bitmap);
@@ -65,7 +77,7 @@ class ExtfsBlockAllocator : public ExtfsObjectAllocator {
  public:
   explicit ExtfsBlockAllocator(ExtfsDriver& driver);
   BlockRun Allocate(uint64_t wanted) { return Take(wanted); }
-  void Free(uint64_t block, uint64_t count);  // in the cache too
+  void Free(uint64_t block, uint64_t count) override;  // in the cache too
 
  private:
   std::vector<uint8_t> MakeBitmap(uint32_t group) override;
@@ -74,8 +86,9 @@ class ExtfsBlockAllocator : public ExtfsObjectAllocator {
 class ExtfsInodeAllocator : public ExtfsObjectAllocator {
  public:
   explicit ExtfsInodeAllocator(ExtfsDriver& driver);
-  uint32_t Allocate(bool directory);
-  void Free(uint32_t index, bool directory);
+  uint32_t Allocate();
+  // The group of the inode has so many directories more.
+  void CountDirectory(uint32_t index, int32_t more);
 
  private:
   std::vector<uint8_t> MakeBitmap(uint32_t group) override;

@@ -14,6 +14,9 @@ struct EntryPlace {
 
   const EntryHeader& Header() const { return block.At<EntryHeader>(offset); }
   EntryHeader& Change() { return block.Change<EntryHeader>(offset); }
+  bool operator==(const EntryPlace& other) const {
+    return block.FirstBlock() == other.block.FirstBlock() && offset == other.offset;
+  }
 };
 
 // An entry that was found, free of the block that it lies in.
@@ -77,6 +80,8 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
+  bool Replace(const std::u16string& name, DirectoryObject* target,
+               const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                       const std::u16string& existing) override;
   void CreateSymLink(const std::u16string& name, const std::u16string& target) override;
@@ -100,8 +105,9 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   uint64_t SubdirectoryId(const DirectoryEntry& entry);
   FilePtr OpenEntry(const DirectoryEntry& entry);
 
-  // A free entry with room for the name, which must be a new one.
-  EntryPlace InsertEntry(const std::string& name);
+  // A free entry with room for the name, which must be a new one; or the entry that gives up its
+  // own name for it.
+  EntryPlace InsertEntry(const std::string& name, const DirectoryEntry* renamed = nullptr);
   void FillEntry(EntryPlace& place, const std::string& name, const ExtfsInode& inode);
   void ClearEntry(EntryPlace& place);
   EntryPlace PlaceOf(const DirectoryEntry& entry);
@@ -110,6 +116,7 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
                        const std::string& target = {});
   void CheckProject(const ExtfsInode& inode, const Common::Failure& failure) const;
   void RemoveEntry(const std::u16string& name, bool directory);
+  InodeRef OpenToRemove(const DirectoryEntry& entry, bool directory);
 
   ExtfsDriver& driver_;
   const InodeRef inode_;

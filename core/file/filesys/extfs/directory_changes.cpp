@@ -39,15 +39,13 @@ void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view 
 // The number of a new inode, free again unless it's kept.
 class AllocatedInode {
  public:
-  AllocatedInode(ExtfsDriver& driver, bool directory)
-      : driver_(driver),
-        directory_(directory),
-        index_(driver.GetInodeAllocator().Allocate(directory)) {}
+  explicit AllocatedInode(ExtfsDriver& driver)
+      : driver_(driver), index_(driver.GetInodeAllocator().Allocate()) {}
   AllocatedInode(const AllocatedInode&) = delete;
   ~AllocatedInode() {
     if (kept_) return;
     try {
-      driver_.GetInodeAllocator().Free(index_, directory_);
+      driver_.Free(kFreedInodes, index_, 1);
     } catch (...) {
       driver_.KeepFailure(CaughtVolumeError());
     }
@@ -58,14 +56,13 @@ class AllocatedInode {
 
  private:
   ExtfsDriver& driver_;
-  const bool directory_;
   const uint32_t index_;
   bool kept_ = false;
 };
 
 }  // namespace
 
-EntryPlace ExtfsDirectory::InsertEntry(const std::string& name) {
+EntryPlace ExtfsDirectory::InsertEntry(const std::string& name, const DirectoryEntry* renamed) {
   if (name.empty() || name.size() > kLongestName || IsDots(name) || name.find('/') != name.npos) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
@@ -75,15 +72,20 @@ EntryPlace ExtfsDirectory::InsertEntry(const std::string& name) {
   }
   const uint32_t wanted = RecordSize(uint32_t(name.size()));
   std::optional<EntryPlace> place;
+  std::optional<EntryPlace> own_place;
   EntryScan scan(driver_, inode_);
   while (scan.NextRecord()) {
     const EntryHeader& header = scan.Header();
     const bool is_free = header.inode == 0;
     if (!is_free && scan.Name() == name) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+    if (renamed && !is_free && scan.Name() == renamed->name && header.Length() >= wanted) {
+      own_place = scan.Place();
+    }
     if (place || (is_free && header.type == kEntryTail)) continue;
     const uint32_t used = is_free ? 0 : RecordSize(header.name_length);
     if (header.Length() >= used + wanted) place = scan.Place();
   }
+  if (own_place) return *own_place;
   if (!place) return {AppendBlock(driver_, *inode_), 0};
 
   // What a live record doesn't need becomes a free one.
@@ -148,8 +150,9 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
                                      const std::string& target) {
   const bool directory = what.type == kDirectory;
   if (directory) inode_->CheckLinkCount();
+  what.Check();
   EntryPlace place = InsertEntry(name);
-  AllocatedInode number(driver_, directory);
+  AllocatedInode number(driver_);
   const InodeRef inode = driver_.Inodes().Create(number.Index(), *inode_, what);
   if (what.type == kSymbolicLink) inode->SetSymbolicLinkTarget(target);
   if (directory) {
@@ -163,6 +166,7 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
     dot_dot.SetLength(length - RecordSize(1));
     CommitBuffer(driver_, *inode, block);
     inode_->IncLinkCount();
+    driver_.GetInodeAllocator().CountDirectory(number.Index(), 1);
   }
   inode->IncLinkCount();
   number.Keep();
@@ -226,17 +230,22 @@ void ExtfsDirectory::CreateHardLink(const std::u16string& new_name, DirectoryObj
   FillEntry(place, stored, *inode);
 }
 
-void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
+InodeRef ExtfsDirectory::OpenToRemove(const DirectoryEntry& entry, bool directory) {
   const auto refuse = [](const Common::Failure& failure) {
     throw Common::Error(kHere.At("RemoveEntry"), failure);
   };
-  const DirectoryEntry entry = GetEntry(name);
   if (IsDots(entry.name)) refuse(Common::kDeleteFailed);
   // Reserved inodes are the volume's own.
   Require(entry.inode_index >= driver_.ReservedInodes(), kHere.At());
   const InodeRef inode = driver_.OpenInode(entry.inode_index);
   if ((inode->GetFileType() == kDirectory) != directory) refuse(Common::kDeleteFailed);
   if (inode->References() != 1) refuse(Common::kAccessDenied);
+  return inode;
+}
+
+void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
+  const DirectoryEntry entry = GetEntry(name);
+  const InodeRef inode = OpenToRemove(entry, directory);
   EntryPlace place = PlaceOf(entry);
   inode->Remove([&] {
     ClearEntry(place);
@@ -265,19 +274,44 @@ void ExtfsDirectory::Rename(const std::u16string& name, DirectoryObject* target,
   }
   EntryPlace place = PlaceOf(entry);
   const std::string stored = ToStoredName(new_name);
-  EntryPlace new_place = to.InsertEntry(stored);
+  EntryPlace new_place = to.InsertEntry(stored, &to == this ? &entry : nullptr);
+  driver_.WriteBefore(new_place.block, place.block);
 
-  to.FillEntry(new_place, stored, *inode);
-  ClearEntry(place);
-  if (!parent) return;
-  to.inode_->IncLinkCount();
-  parent->Change().inode = to.inode_->Index() + 1;
-  if (inode->IsIndexed()) {
-    CommitIndexRoot(driver_, *inode, parent->block);
-  } else {
-    CommitBuffer(driver_, *inode, parent->block);
+  driver_.Complete([&] {
+    if (place != new_place) ClearEntry(place);
+    to.FillEntry(new_place, stored, *inode);
+    if (!parent) return;
+    to.inode_->IncLinkCount();
+    parent->Change().inode = to.inode_->Index() + 1;
+    if (inode->IsIndexed()) {
+      CommitIndexRoot(driver_, *inode, parent->block);
+    } else {
+      CommitBuffer(driver_, *inode, parent->block);
+    }
+    inode_->DecLinkCount();
+  });
+}
+
+bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target,
+                             const std::u16string& new_name) {
+  auto& to = *static_cast<ExtfsDirectory*>(target);
+  const DirectoryEntry entry = GetEntry(name);
+  const DirectoryEntry replaced = to.GetEntry(new_name);
+  if (entry.inode_index == replaced.inode_index) {
+    RemoveEntry(name, false);
+    return true;
   }
-  inode_->DecLinkCount();
+  const InodeRef inode = driver_.OpenInode(entry.inode_index);
+  to.CheckProject(*inode, Common::kRenameFailed);
+  const InodeRef old_inode = to.OpenToRemove(replaced, false);
+  EntryPlace place = PlaceOf(entry);
+  EntryPlace new_place = to.PlaceOf(replaced);
+  driver_.WriteBefore(new_place.block, place.block);
+  old_inode->Remove([&] {
+    ClearEntry(place);
+    to.FillEntry(new_place, replaced.name, *inode);
+  });
+  return true;
 }
 
 void ExtfsDirectory::SetUnixPermissions(const std::u16string& name, uint32_t mode) {

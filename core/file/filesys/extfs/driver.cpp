@@ -14,18 +14,11 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/driver"};
 
 }  // namespace
 
-// The first flush also tells of failures that are over, the second one of what is still not on the
-// disk. Where quotas are kept, they don't know of the changes, and a check must count anew.
+// Where quotas are kept, they don't know of the changes, and a check must count anew.
 ExtfsDriver::~ExtfsDriver() {
   ClearDirectoryCache();
-  for (int i = 0; i < 2; ++i) {
-    try {
-      Flush();
-      if (marked_in_use_ && !(super_.read_only & kQuota)) SetState(super_.state | kUnmounted);
-      break;
-    } catch (...) {
-    }
-  }
+  if (!FlushAtEnd() || !marked_in_use_ || NeedsCheck() || super_.read_only & kQuota) return;
+  Run([&] { SetState(super_.state | kUnmounted); });
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenDirById(uint64_t id) {
@@ -47,7 +40,7 @@ const char* ExtfsDriver::FSType() {
 
 void ExtfsDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
   *total = blocks_count_ * block_size_;
-  *free = *available = Join(super_.free_blocks, super_.free_blocks_high) * block_size_;
+  *free = *available = CountFreeBlocks() * block_size_;
 }
 
 void ExtfsDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {

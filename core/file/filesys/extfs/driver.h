@@ -13,6 +13,22 @@ namespace extfs {
 
 class ExtfsFile;
 
+// When changed blocks go to the disk, so that a check after a power cut loses nothing:
+//
+// - kWriteFirst: the data of files, new blocks, and what the groups keep of their space. That only
+//   ever shows more in use, since nothing becomes free before the disk has forgotten it.
+// - kWriteInodes: new inodes, and all that inodes say.
+// - kWriteNormally: blocks of maps and directories, which then lead to what is there.
+// - kWriteLast: blocks of directories that an entry has left for another block.
+//
+// A removed file keeps its inode and its map on the disk until its name is gone there. A check that
+// comes in between finds a whole file without a name.
+inline constexpr auto kWriteInodes = FileSystemBufferHolder::WriteOrder(32);
+
+// What the volume gives up, see FreeLater. Inodes first: the disk must forget them before others
+// take their blocks.
+enum FreedKind : uint32_t { kFreedInodes, kFreedBlocks };
+
 // A mounted ext2, ext3 or ext4 volume. One whose journal holds changes is refused, since it reads
 // wrong without them.
 //
@@ -37,8 +53,9 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   bool CanBackup() override { return true; }
   void PrepareToWrite() override;
-  // Inodes, then the groups' descriptors, then the superblock. Free space is counted only here.
+  // Inodes, then the groups' descriptors, then the superblock.
   void FlushMetadata() override;
+  void Free(uint32_t kind, uint64_t first, uint64_t count) override;
 
   // --- For the driver's own parts
 
@@ -126,6 +143,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
 
   void WriteGroupDescrs();
   void WriteSuperBlock();
+  uint64_t CountFreeBlocks() const;
   void SetState(uint16_t state);
 
   const uint8_t* const filter_;

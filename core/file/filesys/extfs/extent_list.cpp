@@ -23,14 +23,21 @@ void ExtentList::Append(uint64_t block, uint64_t count) {
   }
 }
 
-const std::vector<BlockRun>& ExtentList::Sorted() {
+void ExtentList::Check() {
   std::sort(runs_.begin(), runs_.end(),
             [](const BlockRun& a, const BlockRun& b) { return a.block < b.block; });
   const auto doubled = std::adjacent_find(
       runs_.begin(), runs_.end(),
       [](const BlockRun& a, const BlockRun& b) { return b.block - a.block < a.count; });
   Require(doubled == runs_.end(), kHere.At());
-  return runs_;
+  for (const BlockRun& run : runs_) {
+    driver_.GetBlockAllocator().CheckInUse(run.block, run.count);
+    Require(!driver_.IsFreedLater(kFreedBlocks, run.block, run.count), kHere.At());
+  }
+}
+
+void ExtentList::FreeLater() const {
+  for (const BlockRun& run : runs_) driver_.FreeLater(kFreedBlocks, run.block, run.count);
 }
 
 }  // namespace extfs

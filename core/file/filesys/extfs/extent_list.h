@@ -22,7 +22,9 @@ class ExtentList {
 
   void Append(uint64_t block, uint64_t count = 1);
   uint64_t Total() const { return total_; }  // of blocks
-  const std::vector<BlockRun>& Sorted();     // ascending, each block once
+  // Before the file loses them: that nothing can keep them from becoming free.
+  void Check();
+  void FreeLater() const;
 
  private:
   ExtfsDriver& driver_;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <span>
 
@@ -71,26 +72,82 @@ uint32_t LengthOf(const Extent& extent) {
   return extent.length - (IsWritten(extent) ? 0 : kLongestExtent);
 }
 
+Extent MakeExtent(uint64_t first, uint64_t block, uint64_t length, bool written) {
+  Extent extent{};
+  extent.first = uint32_t(first);
+  extent.length = uint16_t(length + (written ? 0 : kLongestExtent));
+  SetBlock(extent, block);
+  return extent;
+}
+
+ExtentIndex MakeIndex(uint32_t first, const AllocatedBlocks& node) {
+  ExtentIndex entry{};
+  entry.first = first;
+  SetBlock(entry, node.Run().block);
+  return entry;
+}
+
+// An extent without what it has of the file's blocks from `from` to before `to`. Each part may be
+// empty.
+struct ExcludedExtent {
+  Extent before;
+  Extent removed;
+  Extent after;
+};
+
+ExcludedExtent Exclude(const Extent& extent, uint64_t from, uint64_t to) {
+  const uint64_t start = extent.first;
+  const auto part = [&](uint64_t first, uint64_t end) {
+    first = std::max(first, start);
+    end = std::min(end, start + LengthOf(extent));
+    if (first >= end) return Extent{};
+    return MakeExtent(first, BlockOf(extent) + (first - start), end - first, IsWritten(extent));
+  };
+  return {part(0, from), part(from, to), part(to, UINT64_MAX)};
+}
+
 // Adds an extent to others, which it may continue.
-void Append(std::vector<Extent>& extents, uint64_t first, uint64_t block, uint64_t length,
-            bool written) {
+void Append(std::vector<Extent>& extents, const Extent& next) {
+  const uint32_t length = LengthOf(next);
   if (length == 0) return;
   if (!extents.empty()) {
     Extent& last = extents.back();
-    const uint64_t joined = LengthOf(last) + length;
-    if (IsWritten(last) == written && last.first + LengthOf(last) == first &&
-        BlockOf(last) + LengthOf(last) == block && joined <= kLongestExtent - !written) {
+    const bool written = IsWritten(last);
+    if (written == IsWritten(next) && last.first + LengthOf(last) == next.first &&
+        BlockOf(last) + LengthOf(last) == BlockOf(next) &&
+        LengthOf(last) + length <= kLongestExtent - !written) {
       last.length = uint16_t(last.length + length);
       return;
     }
   }
-  Extent& added = extents.emplace_back();
-  added.first = uint32_t(first);
-  added.length = uint16_t(length + (written ? 0 : kLongestExtent));
-  SetBlock(added, block);
+  extents.push_back(next);
+}
+
+const ExtentHeader& VerifyNode(const ExtfsDriver& driver, const ExtfsInode& inode,
+                               const BufferRef& node, const ExtentHeader& parent) {
+  const ExtentHeader& header = ValidateHeader(node.Data(), driver.BytesPerBlock());
+  Require(header.depth < parent.depth, kHere.At());
+  if (driver.HasMetadataChecksums() && !IsBufferVerified(node)) {
+    const uint32_t size = SizeOf(header);
+    const uint32_t checksum = node.At<little_uint32_t>(size);
+    Require(checksum == Crc32c(inode.ChecksumSeed(), node.Data(), size), kHere.At());
+    MarkBufferVerified(node);
+  }
+  return header;
+}
+
+// After a change. The root has no buffer, since it lies in the inode.
+void CommitNode(const ExtfsDriver& driver, const ExtfsInode& inode, BufferRef& node) {
+  if (!node || !driver.HasMetadataChecksums()) return;
+  const uint32_t size = SizeOf(node.At<ExtentHeader>(0));
+  node.Change<little_uint32_t>(size) = Crc32c(inode.ChecksumSeed(), node.Data(), size);
+  MarkBufferVerified(node);
 }
 
 // The way down an inode's tree: the nodes from the root to the leaf that has a block of the file.
+//
+// A node that is on the disk only ever gains or loses entries in one step. What moves goes to new
+// nodes, which one entry above then leads to: so the disk has a whole tree at any time.
 class ExtentsTree {
  public:
   ExtentsTree(ExtfsDriver& driver, ExtfsInode& inode, uint64_t block);
@@ -100,25 +157,26 @@ class ExtentsTree {
 
   // Makes the tree wider, or else higher. The way to the block is another one afterwards.
   void MakeRoom();
+  // Puts an extent behind all others into a leaf of its own, so that full ones stay full, and
+  // counts so many blocks `more`. False when the tree had to become higher first.
+  bool AppendLeaf(const Extent& extent, uint64_t more);
   // Puts others in place of some of the leaf's extents. There must be room for them.
   void Replace(uint32_t from, uint32_t to, const std::vector<Extent>& extents);
-  // Takes out what lies behind the block, and the block itself.
-  void Cut(uint64_t block, ExtentList& released);
 
  private:
   struct Node {
-    BufferRef buffer;  // none for the root, which lies in the inode
+    BufferRef buffer;  // none for the root
     const ExtentHeader* header;
     uint32_t followed = 0;  // the entry that leads to the next node
   };
 
-  const ExtentHeader& Verify(const BufferRef& node, const ExtentHeader& parent) const;
-  void Collect(const ExtentHeader& node, uint32_t from, ExtentList& released) const;
-  void FillNode(const AllocatedBlocks& block, const ExtentHeader& like, uint32_t from) const;
+  size_t FindRoom() const;
+  void FillNode(const AllocatedBlocks& block, uint32_t depth,
+                std::span<const Extent> entries) const;
   ExtentHeader& Change(Node& node) const;
-  void Commit(BufferRef& node) const;
   void GrowTree();
-  void Split(Node& parent, Node& child);
+  void Split(Node& parent, const Node& child);
+  void InsertBehind(Node& parent, const ExtentIndex& entry);
 
   ExtfsDriver& driver_;
   ExtfsInode& inode_;
@@ -136,21 +194,9 @@ ExtentsTree::ExtentsTree(ExtfsDriver& driver, ExtfsInode& inode, uint64_t block)
     if (next != entries.size()) end_ = entries[next].first;
     nodes_.back().followed = next - 1;
     BufferRef child = inode.Path().GetIndirect(BlockOf(entries[next - 1]), nodes_.size() - 1);
-    const ExtentHeader& header = Verify(child, Leaf());
+    const ExtentHeader& header = VerifyNode(driver, inode, child, Leaf());
     nodes_.push_back({std::move(child), &header});
   }
-}
-
-const ExtentHeader& ExtentsTree::Verify(const BufferRef& node, const ExtentHeader& parent) const {
-  const ExtentHeader& header = ValidateHeader(node.Data(), driver_.BytesPerBlock());
-  Require(header.depth < parent.depth, kHere.At());
-  if (driver_.HasMetadataChecksums() && !IsBufferVerified(node)) {
-    const uint32_t size = SizeOf(header);
-    const uint32_t checksum = node.At<little_uint32_t>(size);
-    Require(checksum == Crc32c(inode_.ChecksumSeed(), node.Data(), size), kHere.At());
-    MarkBufferVerified(node);
-  }
-  return header;
 }
 
 ExtentHeader& ExtentsTree::Change(Node& node) const {
@@ -162,36 +208,33 @@ ExtentHeader& ExtentsTree::Change(Node& node) const {
   return const_cast<ExtentHeader&>(*node.header);
 }
 
-void ExtentsTree::Commit(BufferRef& node) const {
-  if (!node || !driver_.HasMetadataChecksums()) return;
-  const uint32_t size = SizeOf(node.At<ExtentHeader>(0));
-  node.Change<little_uint32_t>(size) = Crc32c(inode_.ChecksumSeed(), node.Data(), size);
-  MarkBufferVerified(node);
+// The level below the lowest node, above the leaf, that isn't full. 0 if all are.
+size_t ExtentsTree::FindRoom() const {
+  size_t level = nodes_.size() - 1;
+  while (level != 0 && nodes_[level - 1].header->count == nodes_[level - 1].header->limit) --level;
+  return level;
 }
 
 void ExtentsTree::MakeRoom() {
-  // All nodes below this one are full, and the leaf is too full.
-  size_t level = nodes_.size() - 1;
-  while (level != 0 && nodes_[level - 1].header->count == nodes_[level - 1].header->limit) --level;
-  if (level == 0) {
-    GrowTree();
-  } else {
+  if (const size_t level = FindRoom()) {
     Split(nodes_[level - 1], nodes_[level]);
+  } else {
+    GrowTree();
   }
 }
 
-// A new node with the entries of another one, from one of them on.
-void ExtentsTree::FillNode(const AllocatedBlocks& block, const ExtentHeader& like,
-                           uint32_t from) const {
+// A new node. Its entries may be those of an index, which are as long.
+void ExtentsTree::FillNode(const AllocatedBlocks& block, uint32_t depth,
+                           std::span<const Extent> entries) const {
   auto node = driver_.GetBlockBuffer(block.Run().block, true);
   memset(node.Change(), 0, driver_.BytesPerBlock());
   auto& header = node.Change<ExtentHeader>(0);
   header.magic = kExtentMagic;
-  header.count = uint16_t(like.count - from);
+  header.count = uint16_t(entries.size());
   header.limit = uint16_t((driver_.BytesPerBlock() - sizeof(header)) / sizeof(Extent));
-  header.depth = like.depth;
-  std::copy_n(Entries<Extent>(like).begin() + from, header.count, Entries<Extent>(header));
-  Commit(node);
+  header.depth = uint16_t(depth);
+  std::copy(entries.begin(), entries.end(), Entries<Extent>(header));
+  CommitNode(driver_, inode_, node);
 }
 
 void ExtentsTree::GrowTree() {
@@ -199,38 +242,66 @@ void ExtentsTree::GrowTree() {
   if (old.depth >= kMostDepth) throw Common::Error(kHere.At(), Common::kDiskFull);
   Require(old.count != 0, kHere.At());
   AllocatedBlocks block(driver_, 1);
-  FillNode(block, old, 0);
+  FillNode(block, old.depth, Entries<Extent>(old));
   inode_.SetBlockCount(inode_.GetBlockCount() + 1);
 
   ExtentHeader& root = Change(nodes_[0]);
   root.count = 1;
   root.depth += 1;
-  ExtentIndex& entry = *Entries<ExtentIndex>(root);  // its key stays, where an extent's lay too
-  SetBlock(entry, block.Run().block);
-  entry.unused = 0;
+  ExtentIndex& entry = *Entries<ExtentIndex>(root);  // its key lies where an extent's did
+  entry = MakeIndex(entry.first, block);
   block.Keep();
 }
 
-void ExtentsTree::Split(Node& parent, Node& child) {
-  Require(child.header->count >= 2, kHere.At());
-  const uint32_t kept = child.header->count - child.header->count / 2u;
-  AllocatedBlocks block(driver_, 1);
-  FillNode(block, *child.header, kept);
-  inode_.SetBlockCount(inode_.GetBlockCount() + 1);
-
-  ExtentIndex entry{};
-  entry.first = Entries<ExtentIndex>(*child.header)[kept].first;
-  SetBlock(entry, block.Run().block);
-  Change(child).count = uint16_t(kept);
-  Commit(child.buffer);
+// Behind the entry that leads further down.
+void ExtentsTree::InsertBehind(Node& parent, const ExtentIndex& entry) {
   ExtentHeader& header = Change(parent);
-  ExtentIndex* const place = Entries<ExtentIndex>(header) + parent.followed + 1;
-  std::copy_backward(place, Entries<ExtentIndex>(header) + header.count,
-                     Entries<ExtentIndex>(header) + header.count + 1);
+  ExtentIndex* const entries = Entries<ExtentIndex>(header);
+  ExtentIndex* const place = entries + parent.followed + 1;
+  std::copy_backward(place, entries + header.count, entries + header.count + 1);
   *place = entry;
   header.count += 1;
-  Commit(parent.buffer);
-  block.Keep();
+  CommitNode(driver_, inode_, parent.buffer);
+}
+
+void ExtentsTree::Split(Node& parent, const Node& child) {
+  const auto entries = Entries<Extent>(*child.header);
+  Require(entries.size() >= 2, kHere.At());
+  const size_t half = entries.size() - entries.size() / 2;
+  ExtentList released(driver_, 1);
+  released.Append(BlockOf(Entries<ExtentIndex>(*parent.header)[parent.followed]));
+  released.Check();
+  AllocatedBlocks left(driver_, 1);
+  AllocatedBlocks right(driver_, 1);
+  FillNode(left, child.header->depth, entries.first(half));
+  FillNode(right, child.header->depth, entries.subspan(half));
+  inode_.SetBlockCount(inode_.GetBlockCount() + 1);
+
+  SetBlock(Entries<ExtentIndex>(Change(parent))[parent.followed], left.Run().block);
+  InsertBehind(parent, MakeIndex(entries[half].first, right));
+  left.Keep();
+  right.Keep();
+  inode_.Path().Clear();
+  released.FreeLater();
+}
+
+bool ExtentsTree::AppendLeaf(const Extent& extent, uint64_t more) {
+  const size_t room = FindRoom();
+  if (room == 0) {
+    GrowTree();
+    return false;
+  }
+  std::vector<AllocatedBlocks> taken;
+  Extent entry = extent;
+  for (size_t level = nodes_.size(); level-- > room;) {
+    const AllocatedBlocks& block = taken.emplace_back(driver_, 1);
+    FillNode(block, nodes_[level].header->depth, {&entry, 1});
+    entry = std::bit_cast<Extent>(MakeIndex(extent.first, block));
+  }
+  inode_.SetBlockCount(inode_.GetBlockCount() + taken.size() + more);
+  InsertBehind(nodes_[room - 1], std::bit_cast<ExtentIndex>(entry));
+  for (AllocatedBlocks& block : taken) block.Keep();
+  return true;
 }
 
 void ExtentsTree::Replace(uint32_t from, uint32_t to, const std::vector<Extent>& extents) {
@@ -239,7 +310,7 @@ void ExtentsTree::Replace(uint32_t from, uint32_t to, const std::vector<Extent>&
   memmove(entries + from + extents.size(), entries + to, (leaf.count - to) * sizeof(Extent));
   std::copy(extents.begin(), extents.end(), entries + from);
   leaf.count = uint16_t(leaf.count - (to - from) + extents.size());
-  Commit(nodes_.back().buffer);
+  CommitNode(driver_, inode_, nodes_.back().buffer);
 
   // A key is the first block below it.
   for (size_t level = nodes_.size() - 1; level != 0; --level) {
@@ -247,58 +318,102 @@ void ExtentsTree::Replace(uint32_t from, uint32_t to, const std::vector<Extent>&
     Node& parent = nodes_[level - 1];
     if (Entries<ExtentIndex>(*parent.header)[parent.followed].first == first) break;
     Entries<ExtentIndex>(Change(parent))[parent.followed].first = first;
-    Commit(parent.buffer);
+    CommitNode(driver_, inode_, parent.buffer);
   }
 }
 
-// The blocks below a node's entries from one of them on.
-void ExtentsTree::Collect(const ExtentHeader& node, uint32_t from, ExtentList& released) const {
-  if (node.depth == 0) {
-    for (const Extent& extent : Entries<Extent>(node).subspan(from)) {
-      released.Append(BlockOf(extent), LengthOf(extent));
-    }
-    return;
-  }
-  for (const ExtentIndex& entry : Entries<ExtentIndex>(node).subspan(from)) {
-    released.Append(BlockOf(entry));
-    const BufferRef child = driver_.GetBlockBuffer(BlockOf(entry));
-    Collect(Verify(child, node), 0, released);
-  }
+// Takes the file's blocks from `first` to before `end` out of copies of the nodes that have them.
+class ExtentsCut {
+ public:
+  ExtentsCut(ExtfsDriver& driver, ExtfsInode& inode, uint64_t first, uint64_t end,
+             ExtentList& released);
+  void Apply();
+
+ private:
+  struct ChangedNode {
+    BufferRef buffer;  // none for the root
+    std::vector<uint8_t> bytes;
+
+    ExtentHeader& Header() { return reinterpret_cast<ExtentHeader&>(bytes[0]); }
+  };
+
+  void Cut(ExtentHeader& node);
+  void CutLeaf(ExtentHeader& leaf);
+
+  ExtfsDriver& driver_;
+  ExtfsInode& inode_;
+  const uint64_t first_;
+  const uint64_t end_;
+  ExtentList& released_;
+  std::vector<ChangedNode> changes_;
+  BlockRun zeros_{};  // blocks that stay
+  uint64_t seen_nodes_ = 0;
+};
+
+ExtentsCut::ExtentsCut(ExtfsDriver& driver, ExtfsInode& inode, uint64_t first, uint64_t end,
+                       ExtentList& released)
+    : driver_(driver), inode_(inode), first_(first), end_(end), released_(released) {
+  Root(inode.Record());
+  const auto* const root = reinterpret_cast<const uint8_t*>(inode.Record().block_area);
+  ChangedNode copy{{}, {root, root + sizeof(InodeRecord::block_area)}};
+  Cut(copy.Header());
+  changes_.push_back(std::move(copy));
 }
 
-void ExtentsTree::Cut(uint64_t block, ExtentList& released) {
-  // How many entries stay in each node, from the leaf up. A node without any goes itself.
-  std::vector<uint32_t> kept(nodes_.size());
-  const auto extents = Entries<Extent>(Leaf());
-  kept.back() = block ? CountUpTo(extents, block - 1) : 0;
-  Collect(Leaf(), kept.back(), released);
-  uint32_t shortened = 0;  // the last extent that stays, to this length
-  if (kept.back()) {
-    const Extent& last = extents[kept.back() - 1];
-    const uint64_t length = block - last.first;
-    if (length < LengthOf(last)) {
-      shortened = uint32_t(length);
-      released.Append(BlockOf(last) + length, LengthOf(last) - length);
+void ExtentsCut::Cut(ExtentHeader& node) {
+  if (node.depth == 0) return CutLeaf(node);
+  ExtentIndex* const entries = Entries<ExtentIndex>(node);
+  uint32_t kept = 0;
+  for (uint32_t i = 0; i < node.count; ++i) {
+    ExtentIndex entry = entries[i];
+    const bool is_before = i + 1u < node.count && entries[i + 1].first <= first_;
+    const bool is_behind = i != 0 && entry.first >= end_;
+    if (!is_before && !is_behind) {
+      // On a damaged volume many entries can name the same node.
+      Require(++seen_nodes_ <= inode_.GetBlockCount(), kHere.At());
+      const BufferRef child = driver_.GetBlockBuffer(BlockOf(entry));
+      VerifyNode(driver_, inode_, child, node);
+      ChangedNode copy{child, {child.Data(), child.Data() + child.Size()}};
+      Cut(copy.Header());
+      if (copy.Header().count == 0) {
+        released_.Append(BlockOf(entry));
+        continue;
+      }
+      entry.first = Entries<Extent>(copy.Header())->first;
+      if (memcmp(copy.bytes.data(), child.Data(), copy.bytes.size()) != 0) {
+        changes_.push_back(std::move(copy));
+      }
     }
+    entries[kept++] = entry;
   }
-  for (size_t level = nodes_.size() - 1; level-- > 0;) {
-    const Node& node = nodes_[level];
-    const bool child_stays = kept[level + 1] != 0;
-    kept[level] = node.followed + child_stays;
-    if (!child_stays) released.Append(BlockOf(Entries<ExtentIndex>(*node.header)[node.followed]));
-    Collect(*node.header, node.followed + 1, released);
-  }
-  released.Sorted();
+  node.count = uint16_t(kept);
+  if (kept == 0) node.depth = 0;
+}
 
-  for (size_t level = 0; level < nodes_.size() && (level == 0 || kept[level] != 0); ++level) {
-    ExtentHeader& header = Change(nodes_[level]);
-    header.count = uint16_t(kept[level]);
-    if (header.count == 0) header.depth = 0;
-    if (shortened && &header == &Leaf()) {
-      Extent& last = Entries<Extent>(header)[header.count - 1];
-      last.length = uint16_t(shortened + (IsWritten(last) ? 0 : kLongestExtent));
+void ExtentsCut::CutLeaf(ExtentHeader& leaf) {
+  std::vector<Extent> rest;
+  for (const Extent& extent : Entries<Extent>(std::as_const(leaf))) {
+    const auto [before, removed, after] = Exclude(extent, first_, end_);
+    if (LengthOf(before) && LengthOf(after) && LengthOf(removed) && leaf.count == leaf.limit) {
+      // There is no room for both ends, so the blocks stay, and read as zeros.
+      if (IsWritten(removed)) zeros_ = {BlockOf(removed), LengthOf(removed)};
+      return;
     }
-    Commit(nodes_[level].buffer);
+    if (LengthOf(removed)) released_.Append(BlockOf(removed), LengthOf(removed));
+    if (LengthOf(before)) rest.push_back(before);
+    if (LengthOf(after)) rest.push_back(after);
+  }
+  std::copy(rest.begin(), rest.end(), Entries<Extent>(leaf));
+  leaf.count = uint16_t(rest.size());
+}
+
+void ExtentsCut::Apply() {
+  driver_.ZeroBlocks(zeros_.block, zeros_.count);
+  for (ChangedNode& node : changes_) {
+    uint8_t* const to =
+        node.buffer ? node.buffer.Change() : reinterpret_cast<uint8_t*>(inode_.Change().block_area);
+    std::copy(node.bytes.begin(), node.bytes.end(), to);
+    CommitNode(driver_, inode_, node.buffer);
   }
 }
 
@@ -339,8 +454,10 @@ void ExtentsLocationProcessor::InitBlockMap(InodeRecord& inode) const {
 }
 
 void ExtentsLocationProcessor::MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,
-                                         bool are_new) {
+                                         MappedBlocks kind) {
   const uint64_t end = block + run.count;
+  const Extent added = MakeExtent(block, run.block, run.count, kind != kEmptyBlocks);
+  const uint64_t more = kind == kOwnBlocks ? 0 : run.count;
   for (;;) {
     ExtentsTree tree(driver_, inode, block);
     const auto extents = Entries<Extent>(tree.Leaf());
@@ -351,30 +468,28 @@ void ExtentsLocationProcessor::MapBlocks(ExtfsInode& inode, uint64_t block, cons
     const uint32_t to = std::min(next + 1, uint32_t(extents.size()));
     const auto around = extents.subspan(from, to - from);
     std::vector<Extent> changed;
-    for (const Extent& old : around) {
-      if (old.first >= block) break;
-      Append(changed, old.first, BlockOf(old), std::min<uint64_t>(LengthOf(old), block - old.first),
-             IsWritten(old));
+    for (const Extent& old : around) Append(changed, Exclude(old, block, end).before);
+    Append(changed, added);
+    for (const Extent& old : around) Append(changed, Exclude(old, block, end).after);
+    if (extents.size() - around.size() + changed.size() <= tree.Leaf().limit) {
+      inode.SetBlockCount(inode.GetBlockCount() + more);
+      return tree.Replace(from, to, changed);
     }
-    Append(changed, block, run.block, run.count, true);
-    for (const Extent& old : around) {
-      const uint64_t skipped = end > old.first ? end - old.first : 0;
-      if (skipped >= LengthOf(old)) continue;
-      Append(changed, old.first + skipped, BlockOf(old) + skipped, LengthOf(old) - skipped,
-             IsWritten(old));
-    }
-    if (extents.size() - around.size() + changed.size() > tree.Leaf().limit) {
+    const bool is_last = tree.End() == UINT32_MAX && next == extents.size() && next != 0 &&
+                         !LengthOf(Exclude(extents.back(), block, UINT64_MAX).removed);
+    if (!is_last) {
       tree.MakeRoom();
-      continue;
+    } else if (tree.AppendLeaf(added, more)) {
+      return;
     }
-    if (are_new) inode.SetBlockCount(inode.GetBlockCount() + run.count);
-    tree.Replace(from, to, changed);
-    return;
   }
 }
 
-void ExtentsLocationProcessor::Free(ExtfsInode& inode, uint64_t first, ExtentList& released) {
-  ExtentsTree(driver_, inode, first).Cut(first, released);
+void ExtentsLocationProcessor::Free(ExtfsInode& inode, uint64_t first, uint64_t end,
+                                    ExtentList& released) {
+  ExtentsCut cut(driver_, inode, first, end, released);
+  released.Check();
+  cut.Apply();
 }
 
 }  // namespace extfs

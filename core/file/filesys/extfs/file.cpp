@@ -38,12 +38,22 @@ void ExtfsFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* do
   }
 }
 
-// Blocks that take the place of a hole enter the map when they are filled, and until then nothing
-// shows what they held before.
 void ExtfsFile::Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
   if (count == 0) return;
   inode_->CheckSize(offset + count < offset ? UINT64_MAX : offset + count);
-  if (offset > Size()) inode_->Truncate(offset);
+  const uint64_t old_size = Size();
+  if (offset > old_size) inode_->Truncate(offset);
+  try {
+    WriteBlocks(buffer, offset, count, done);
+  } catch (...) {
+    if (*done == 0) inode_->SetSize(old_size);
+    throw;
+  }
+}
+
+// Blocks that take the place of a hole enter the map when they are filled, and until then nothing
+// shows what they held before.
+void ExtfsFile::WriteBlocks(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
   const uint64_t block_size = driver_.BytesPerBlock();
   while (*done < count) {
     const uint64_t position = offset + *done;

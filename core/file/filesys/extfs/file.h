@@ -22,6 +22,8 @@ class ExtfsFile : public FileSystemDriver::FileObject {
   std::unique_ptr<FileSystemDriver::BackupObject> Backup(uint32_t options) override;
 
  private:
+  void WriteBlocks(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
+
   ExtfsDriver& driver_;
   const InodeRef inode_;
   bool modified_ = false;  // since the inode's times were set

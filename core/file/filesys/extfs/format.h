@@ -244,7 +244,7 @@ struct Extent {
 };
 static_assert(sizeof(Extent) == 12);
 
-inline constexpr uint32_t kLongestExtent = 32768;
+inline constexpr uint32_t kLongestExtent = 32768;  // one less for blocks never written
 
 struct ExtentIndex {
   little_uint32_t first;

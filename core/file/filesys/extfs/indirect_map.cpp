@@ -83,7 +83,8 @@ uint64_t LegacyLocationProcessor::MostAtOnce(uint64_t block) const {
 }
 
 void LegacyLocationProcessor::MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,
-                                        bool) {
+                                        MappedBlocks kind) {
+  if (kind != kFilledBlocks) throw Common::Error(kHere.At(), Common::kNotSupported);
   if (run.block + run.count - 1 > UINT32_MAX) throw Common::Error(kHere.At(), Common::kDiskFull);
   const uint32_t per_block = PerBlock();
   // As far as the map leads: to the entry, number `at` in the node or the inode, that is 0.
@@ -130,40 +131,49 @@ void LegacyLocationProcessor::MapBlocks(ExtfsInode& inode, uint64_t block, const
   for (AllocatedBlocks& blocks : taken) blocks.Keep();
 }
 
-void LegacyLocationProcessor::Free(ExtfsInode& inode, uint64_t first, ExtentList& released) {
+void LegacyLocationProcessor::Free(ExtfsInode& inode, uint64_t first, uint64_t end,
+                                   ExtentList& released) {
   const uint32_t per_block = PerBlock();
-  // Nodes that stay without their last entries, and how many stay.
-  std::vector<std::pair<FileSystemBufferHolder::BufferRef, uint32_t>> cut;
-  // For a tree that covers `span` blocks of the file, of which the first `kept` stay.
-  const auto collect = [&](const auto& self, uint32_t block, uint64_t span, uint64_t kept) -> void {
-    if (block == 0 || kept >= span) return;
-    if (kept == 0) released.Append(block);
-    if (span == 1) return;
-    const auto node = driver_.GetBlockBuffer(block);
-    const uint64_t below = span / per_block;
-    for (uint64_t i = kept / below; i < per_block; ++i) {
-      self(self, node.At<little_uint32_t>(i * sizeof(little_uint32_t)), below,
-           kept > i * below ? kept - i * below : 0);
-    }
-    if (kept) cut.emplace_back(node, uint32_t((kept + below - 1) / below));
+  // Entries that become 0 in nodes that stay.
+  struct Gap {
+    FileSystemBufferHolder::BufferRef node;
+    uint64_t first;
+    uint64_t end;
   };
-  uint32_t kept_slots = 0;
+  std::vector<Gap> gaps;
+  // For a tree that covers the file's blocks from `start` to before `behind`.
+  const auto collect = [&](const auto& self, uint32_t block, uint64_t start,
+                           uint64_t behind) -> void {
+    if (block == 0 || behind <= first || start >= end) return;
+    const bool stays = start < first || behind > end;
+    if (!stays) released.Append(block);
+    if (behind - start == 1) return;
+    const auto node = driver_.GetBlockBuffer(block);
+    const uint64_t below = (behind - start) / per_block;
+    for (uint64_t i = 0; i < per_block; ++i) {
+      self(self, node.At<little_uint32_t>(i * sizeof(little_uint32_t)), start + i * below,
+           start + (i + 1) * below);
+    }
+    if (!stays) return;
+    const uint64_t from = (std::max(first, start) - start + below - 1) / below;
+    const uint64_t to = (std::min(end, behind) - start) / below;
+    if (from < to) gaps.push_back({node, from, to});
+  };
+  std::vector<uint32_t> empty_slots;
   uint64_t start = 0;
   uint64_t span = 1;
-  for (uint32_t slot = 0; slot < kSlots; ++slot) {
+  for (uint32_t slot = 0; slot < kSlots; ++slot, start += span) {
     if (slot >= kDirectBlocks) span *= per_block;
-    const uint64_t kept = first > start ? first - start : 0;
-    collect(collect, inode.Record().block_area[slot], span, kept);
-    if (kept) kept_slots = slot + 1;
-    start += span;
+    collect(collect, inode.Record().block_area[slot], start, start + span);
+    if (start >= first && start + span <= end) empty_slots.push_back(slot);
   }
-  released.Sorted();
+  released.Check();
 
-  for (auto& [node, kept] : cut) {
-    const uint32_t size = kept * sizeof(little_uint32_t);
-    memset(node.Change() + size, 0, node.Size() - size);
+  for (Gap& gap : gaps) {
+    auto* const entries = reinterpret_cast<little_uint32_t*>(gap.node.Change());
+    std::fill(entries + gap.first, entries + gap.end, 0);
   }
-  for (uint32_t slot = kept_slots; slot < kSlots; ++slot) inode.Change().block_area[slot] = 0;
+  for (const uint32_t slot : empty_slots) inode.Change().block_area[slot] = 0;
 }
 
 }  // namespace extfs

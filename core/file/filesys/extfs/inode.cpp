@@ -48,7 +48,7 @@ void ExtfsInode::WriteBack() {
     Change().checksum = uint16_t(sum);
     if (HasRoom(Record().checksum_high)) Change().checksum_high = uint16_t(sum >> 16);
   }
-  std::copy_n(bytes_.data(), driver_.InodeSize(), table.Change() + offset);
+  std::copy_n(bytes_.data(), driver_.InodeSize(), table.Change(kWriteInodes) + offset);
   changed_ = false;
 }
 
@@ -79,21 +79,19 @@ std::string ExtfsInode::GetSymbolicLinkTarget() {
 InodeRef ExtfsInodeCache::Open(uint64_t index) {
   auto known = inodes_.find(index);
   if (known == inodes_.end()) {
+    // A damaged directory can name it still.
+    if (driver_.IsFreedLater(kFreedInodes, index)) {
+      throw Common::Error(kHere.At(), Common::kOpenFailed);
+    }
     Trim();
     known = inodes_.emplace(index, std::make_unique<ExtfsInode>(driver_, index)).first;
   }
-  // A removed one can still wait to be written.
-  if (known->second->Record().links == 0) throw Common::Error(kHere.At(), Common::kOpenFailed);
   known->second->MoveToFront(recent_);
   return known->second.get();
 }
 
 InodeRef ExtfsInodeCache::Create(uint64_t index, const InodeFields& parent, const NewInode& what) {
-  // The bitmap called the number free: what is known of it was removed.
-  const auto known = inodes_.find(index);
-  Require(known == inodes_.end() ||
-              (known->second->References() == 0 && known->second->Record().links == 0),
-          kHere.At());
+  Require(!inodes_.contains(index), kHere.At());  // the bitmap called the number free
   Trim();
   auto inode = std::make_unique<ExtfsInode>(driver_, index, parent, what);
   inode->MoveToFront(recent_);
@@ -106,24 +104,16 @@ void ExtfsInodeCache::WriteBackAll() {
   failure.Raise();
 }
 
-bool ExtfsInodeCache::TryWriteBack(ExtfsInode& inode) {
-  try {
-    inode.WriteBack();
-    return true;
-  } catch (...) {
-    return false;  // the next flush tries again, and tells
-  }
-}
-
-void ExtfsInodeCache::Drop(ExtfsInode& inode) {
-  if (TryWriteBack(inode)) inodes_.erase(inode.Index());
-}
-
 void ExtfsInodeCache::Trim() {
   auto next = recent_.end();
   while (inodes_.size() >= kMostIdleInodes && next != recent_.begin()) {
     ExtfsInode& inode = *--next;
-    if (inode.References() || !TryWriteBack(inode)) continue;
+    if (inode.References()) continue;
+    try {
+      inode.WriteBack();
+    } catch (...) {
+      continue;  // the next flush tries again, and tells
+    }
     ++next;
     inodes_.erase(inode.Index());
   }

@@ -20,6 +20,8 @@ struct NewInode {
   uint32_t permissions = kDefaultPermissions;
   uint32_t major = 0;  // of a device
   uint32_t minor = 0;
+
+  void Check() const;  // raises for what can't be
 };
 
 // A file, directory, link or device. There is one object for all who use the inode, and it lives at
@@ -48,17 +50,22 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
     return *reinterpret_cast<InodeRecord*>(bytes_.data());
   }
   void WriteBack();
+  // Puts a deleted one into the table, for a file that was removed or never had a name.
+  static void WriteDeleted(ExtfsDriver& driver, uint32_t index);
 
   // Raises kSeekFailed for more bytes than the file can have, here or under Linux.
   void CheckSize(uint64_t size) const;
   void SetSize(uint64_t size);
   // What comes to the file reads as zeros, and nothing stays behind a new end.
   void Truncate(uint64_t size);
+  // Makes a hole of these blocks of the file. One that reaches its end takes all behind it along.
+  void Free(uint64_t first, uint64_t count);
 
   // Free blocks to fill, at most `wanted`, for the hole that begins with the file's block given.
   AllocatedBlocks Allocate(uint64_t block, uint64_t wanted);
-  // Puts them there.
-  void MapBlocks(uint64_t block, AllocatedBlocks& filled);
+  // Puts them there. Blocks that weren't filled go on reading as zeros; raises kNotSupported where
+  // a map can't say so.
+  void MapBlocks(uint64_t block, AllocatedBlocks& taken, bool are_filled = true);
   // The same for a hole's own blocks, where they lie.
   void MapUnwritten(uint64_t block, const BlockRun& filled);
   void SetBlockCount(uint64_t count);  // see GetBlockCount
@@ -68,8 +75,7 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
   void IncLinkCount();
   void DecLinkCount();  // of a directory: for one below it
   // Takes one name away, and with the last one all that the inode has. Calls `clear_entry`, which
-  // can't fail, as soon as nothing else can keep the file from going. A failure before leaves the
-  // file as it was, one after it only blocks that nobody uses.
+  // can't fail, as soon as nothing else can keep the file from going.
   void Remove(const std::function<void()>& clear_entry);
 
   // In milliseconds since 1970. What the record can't hold becomes the nearest that it can.
@@ -85,10 +91,8 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
  private:
   InodeLocationProcessor& Map() const;
   bool HasMap() const;
-  void MarkDeleted();
   uint32_t ComputeChecksum() const;
   void WriteTime(little_int32_t& seconds, little_uint32_t& extra, int64_t time);
-  void FreeBlocks(ExtentList& released);
   void Release();
 
   const uint32_t index_;
@@ -107,13 +111,11 @@ class ExtfsInodeCache {
   InodeRef Create(uint64_t index, const InodeFields& parent, const NewInode& what);
   // One that can't be written stays changed and stops none of the others.
   void WriteBackAll();
-  // Of a removed inode, whose number can belong to another one from now on.
-  void Drop(ExtfsInode& inode);
+  // Of an inode without names, which has nothing to write.
+  void Drop(const ExtfsInode& inode) { inodes_.erase(inode.Index()); }
 
  private:
   void Trim();
-  // Whether all that the inode says is in its table.
-  static bool TryWriteBack(ExtfsInode& inode);
 
   ExtfsDriver& driver_;
   std::map<uint64_t, std::unique_ptr<ExtfsInode>> inodes_;

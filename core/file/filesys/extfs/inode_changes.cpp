@@ -48,7 +48,6 @@ uint16_t DefaultPermissions(uint32_t type) {
 }
 
 void SetDeviceNumbers(InodeRecord& record, uint32_t major, uint32_t minor) {
-  Require((major || minor) && major <= 0xFFF && minor <= 0xFFFFF, kHere.At());
   if (major <= 0xFF && minor <= 0xFF) {
     record.block_area[0] = major << 8 | minor;
   } else {
@@ -56,7 +55,16 @@ void SetDeviceNumbers(InodeRecord& record, uint32_t major, uint32_t minor) {
   }
 }
 
+bool IsDevice(uint32_t type) {
+  return type == kCharacterDevice || type == kBlockDevice;
+}
+
 }  // namespace
+
+void NewInode::Check() const {
+  ConvertToFileMode(type);
+  Require(!IsDevice(type) || ((major || minor) && major <= 0xFFF && minor <= 0xFFFFF), kHere.At());
+}
 
 ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint64_t index, const InodeFields& parent,
                        const NewInode& what)
@@ -82,7 +90,7 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint64_t index, const InodeFields& p
     record.project = parent.GetProjectId();
   }
   if (driver.HasMetadataChecksums()) checksum_seed_ = driver.InodeChecksumSeed(index_, 0);
-  if (what.type == kCharacterDevice || what.type == kBlockDevice) {
+  if (IsDevice(what.type)) {
     SetDeviceNumbers(record, what.major, what.minor);
   } else {
     Map().InitBlockMap(record);
@@ -91,7 +99,14 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint64_t index, const InodeFields& p
   const int64_t now = GetCurrentTimeMs();
   SetTimes(now, now, now);
   MarkChanged();
-  MarkDeleted();  // until it has a name
+}
+
+void ExtfsInode::WriteDeleted(ExtfsDriver& driver, uint32_t index) {
+  ExtfsInode deleted(driver, index, InodeFields(driver), {.type = kPlainFile});
+  // Small numbers would stand for the next inode in a list of those to be removed.
+  deleted.Change().deletion_time =
+      uint32_t(std::max<int64_t>(GetCurrentTimeMs() / 1000, driver.Super().inodes_count));
+  deleted.WriteBack();
 }
 
 void ExtfsInode::CheckSize(uint64_t size) const {
@@ -133,35 +148,46 @@ void ExtfsInode::Truncate(uint64_t size) {
     const uint64_t block = Lookup(shorter / block_size).block;
     if (block != kHole) last = driver_.GetBlockBuffer(block);
   }
-  ExtentList released(driver_, GetBlockCount());
-  if (size < old_size) {
-    Map().Free(*this, end, released);
-    SetBlockCount(GetBlockCount() - released.Total());
-  }
+  const uint64_t old_end = (old_size + block_size - 1) / block_size;
+  if (size < old_size) Free(end, old_end - end);
   // Blocks can lie behind the old end too.
-  for (uint64_t block = (old_size + block_size - 1) / block_size; block < end;) {
+  for (uint64_t block = old_end; block < end;) {
     const FileRun run = Lookup(block);
     const uint64_t count = std::min(run.count, end - block);
     if (run.block != kHole) driver_.ZeroBlocks(run.block, count);
     block += count;
   }
-  if (last) memset(last.Change() + in_block, 0, block_size - in_block);
+  // Until the disk knows the new end, what lies behind it belongs to the file.
+  const auto order = size < old_size ? FileSystemBufferHolder::kWriteNormally
+                                     : FileSystemBufferHolder::kWriteFirst;
+  if (last) memset(last.Change(order) + in_block, 0, block_size - in_block);
   SetSize(size);
   MarkModified();
-  FreeBlocks(released);
+}
+
+void ExtfsInode::Free(uint64_t first, uint64_t count) {
+  const uint64_t block_size = driver_.BytesPerBlock();
+  const uint64_t blocks = (GetSize() + block_size - 1) / block_size;
+  Require(HasMap() && first <= blocks && count <= blocks - first, kHere.At());
+  const uint64_t end = first + count == blocks ? UINT64_MAX : first + count;
+  ExtentList released(driver_, GetBlockCount());
+  Map().Free(*this, first, end, released);
+  path_.Clear();
+  SetBlockCount(GetBlockCount() - released.Total());
+  released.FreeLater();
 }
 
 AllocatedBlocks ExtfsInode::Allocate(uint64_t block, uint64_t wanted) {
   return AllocatedBlocks(driver_, std::min(wanted, Map().MostAtOnce(block)));
 }
 
-void ExtfsInode::MapBlocks(uint64_t block, AllocatedBlocks& filled) {
-  Map().MapBlocks(*this, block, filled.Run(), true);
-  filled.Keep();
+void ExtfsInode::MapBlocks(uint64_t block, AllocatedBlocks& taken, bool are_filled) {
+  Map().MapBlocks(*this, block, taken.Run(), are_filled ? kFilledBlocks : kEmptyBlocks);
+  taken.Keep();
 }
 
 void ExtfsInode::MapUnwritten(uint64_t block, const BlockRun& filled) {
-  Map().MapBlocks(*this, block, filled, false);
+  Map().MapBlocks(*this, block, filled, kOwnBlocks);
 }
 
 void ExtfsInode::SetBlockCount(uint64_t count) {
@@ -176,16 +202,6 @@ void ExtfsInode::SetBlockCount(uint64_t count) {
   record.flags = in_blocks ? record.flags | kCountsBlocks : record.flags & ~kCountsBlocks;
   record.sectors = uint32_t(units);
   if (huge_files) record.sectors_high = uint16_t(units >> 32);
-}
-
-// Blocks of the map itself can be among them.
-void ExtfsInode::FreeBlocks(ExtentList& released) {
-  path_.Clear();
-  FirstFailure failure;
-  for (const BlockRun& run : released.Sorted()) {
-    failure.Try([&] { driver_.GetBlockAllocator().Free(run.block, run.count); });
-  }
-  failure.Raise();
 }
 
 void ExtfsInode::CheckLinkCount() const {
@@ -209,7 +225,6 @@ void ExtfsInode::IncLinkCount() {
   } else if (record.links != kUncounted) {
     record.links += 1;
   }
-  record.deletion_time = 0;
   MarkChanged();
 }
 
@@ -217,13 +232,6 @@ void ExtfsInode::IncLinkCount() {
 void ExtfsInode::DecLinkCount() {
   if (Record().links > (GetFileType() == kDirectory ? 2 : 1)) Change().links -= 1;
   MarkChanged();
-}
-
-// Small numbers would stand for the next inode in a list of those to be removed.
-void ExtfsInode::MarkDeleted() {
-  Change().links = 0;
-  Change().deletion_time =
-      uint32_t(std::max<int64_t>(GetCurrentTimeMs() / 1000, driver_.Super().inodes_count));
 }
 
 bool ExtfsInode::HasMap() const {
@@ -240,6 +248,8 @@ void ExtfsInode::Remove(const std::function<void()>& clear_entry) {
     return DecLinkCount();
   }
 
+  // The disk keeps the inode with its map, so only this object forgets what it has.
+  driver_.GetInodeAllocator().CheckInUse(index_, 1);
   ExtentList released(driver_, GetBlockCount());
   FileSystemBufferHolder::BufferRef shared_attributes;
   if (const uint64_t block = GetAttributeBlock()) {
@@ -249,24 +259,23 @@ void ExtfsInode::Remove(const std::function<void()>& clear_entry) {
       released.Append(block);
     }
   }
-  if (HasMap()) Map().Free(*this, 0, released);
-  clear_entry();
-
-  if (shared_attributes) {
-    shared_attributes.Change<AttributeHeader>(0).references -= 1;
-    CommitAttributeBlock(driver_, shared_attributes);
+  if (HasMap()) {
+    Map().Free(*this, 0, UINT64_MAX, released);
+  } else {
+    released.Check();
   }
-  InodeRecord& record = Change();
-  record.attribute_block = 0;
-  record.attribute_block_high = 0;
-  record.size = 0;
-  record.size_high = 0;
-  SetBlockCount(0);
-  MarkDeleted();
-  FirstFailure failure;
-  failure.Try([&] { FreeBlocks(released); });
-  failure.Try([&] { driver_.GetInodeAllocator().Free(index_, directory); });
-  failure.Raise();
+
+  driver_.Complete([&] {
+    clear_entry();
+    if (shared_attributes) {
+      shared_attributes.Change<AttributeHeader>(0).references -= 1;
+      CommitAttributeBlock(driver_, shared_attributes);
+    }
+    Change().links = 0;
+    if (directory) driver_.GetInodeAllocator().CountDirectory(index_, -1);
+    driver_.FreeLater(kFreedInodes, index_);
+    released.FreeLater();
+  });
 }
 
 void ExtfsInode::WriteTime(little_int32_t& seconds, little_uint32_t& extra, int64_t time) {
@@ -330,7 +339,7 @@ void ExtfsInode::SetSymbolicLinkTarget(const std::string& target) {
     memcpy(block.Change(), target.data(), target.size());
   }
   ExtentList released(driver_, GetBlockCount());
-  if (HasMap()) Map().Free(*this, 0, released);
+  if (HasMap()) Map().Free(*this, 0, UINT64_MAX, released);
   SetBlockCount(GetBlockCount() - released.Total() + taken.has_value());
 
   InodeRecord& record = Change();
@@ -344,7 +353,7 @@ void ExtfsInode::SetSymbolicLinkTarget(const std::string& target) {
   }
   record.size = uint32_t(target.size());
   MarkModified();
-  FreeBlocks(released);
+  released.FreeLater();
 }
 
 }  // namespace extfs

@@ -42,6 +42,13 @@ class PathCache {
   std::vector<Slot> slots_;
 };
 
+// What MapBlocks puts into a map.
+enum MappedBlocks {
+  kFilledBlocks,
+  kEmptyBlocks,  // they read as zeros until they are written
+  kOwnBlocks,    // the hole's own, where they lie: they are written from now on
+};
+
 // What changes a map either succeeds or leaves it leading to the same data. It marks the inode as
 // changed, and counts the blocks that the map itself takes.
 class InodeLocationProcessor {
@@ -59,12 +66,13 @@ class InodeLocationProcessor {
   virtual void InitBlockMap(InodeRecord& inode) const = 0;
   // How many blocks can enter the map in one step from this one on.
   virtual uint64_t MostAtOnce(uint64_t block) const = 0;
-  // Puts the run in place of a hole, or of a part of it. Counts its blocks too if they are new:
-  // `run` can also lie where the hole's own blocks do, which are written from now on.
-  virtual void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) = 0;
-  // Takes all blocks of the file from this one on out of the map, and those that the map doesn't
-  // need without them. Raises before it changes anything.
-  virtual void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) = 0;
+  // Puts the run in place of a hole, or of a part of it, and counts its blocks if they are new.
+  virtual void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,
+                         MappedBlocks kind) = 0;
+  // Takes the file's blocks from `first` to before `end` out of the map, and those that the map
+  // doesn't need without them. Raises before it changes anything. All of a file are taken out of
+  // the inode's object alone, and its map stays on the disk.
+  virtual void Free(ExtfsInode& inode, uint64_t first, uint64_t end, ExtentList& released) = 0;
 
  protected:
   ExtfsDriver& driver_;
@@ -79,8 +87,9 @@ class LegacyLocationProcessor : public InodeLocationProcessor {
   FileRun Lookup(ExtfsInode& inode, uint64_t block) override;
   void InitBlockMap(InodeRecord& inode) const override;
   uint64_t MostAtOnce(uint64_t block) const override;
-  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) override;
-  void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) override;
+  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,
+                 MappedBlocks kind) override;
+  void Free(ExtfsInode& inode, uint64_t first, uint64_t end, ExtentList& released) override;
 
  private:
   uint32_t PerBlock() const;  // entries
@@ -94,9 +103,10 @@ class ExtentsLocationProcessor : public InodeLocationProcessor {
   uint64_t GetFirstBlock(const InodeRecord& inode) const override;
   FileRun Lookup(ExtfsInode& inode, uint64_t block) override;
   void InitBlockMap(InodeRecord& inode) const override;
-  uint64_t MostAtOnce(uint64_t) const override { return kLongestExtent; }
-  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run, bool are_new) override;
-  void Free(ExtfsInode& inode, uint64_t first, ExtentList& released) override;
+  uint64_t MostAtOnce(uint64_t) const override { return kLongestExtent - 1; }
+  void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,
+                 MappedBlocks kind) override;
+  void Free(ExtfsInode& inode, uint64_t first, uint64_t end, ExtentList& released) override;
 };
 
 }  // namespace extfs

@@ -24,6 +24,7 @@ void ExtfsDriver::PrepareToWrite() {
 
 void ExtfsDriver::SetState(uint16_t state) {
   const uint16_t before = super_.state;
+  const bool changed_before = super_changed_;
   super_.state = state;
   super_changed_ = true;
   try {
@@ -33,6 +34,7 @@ void ExtfsDriver::SetState(uint16_t state) {
   } catch (...) {
     // A protected disk keeps the old state, and so must the cache.
     super_.state = before;
+    super_changed_ = changed_before;
     DiscardBlocks(kSuperBlockOffset / block_size_, 1);
     throw;
   }
@@ -55,21 +57,29 @@ void ExtfsDriver::WriteGroupDescrs() {
     failure.Try([&] {
       SetGroupDescriptor(group).checksum = GroupDescChecksum(group);
       BufferRef block = GetBlockBuffer(GetDescriptorBlock(group / per_block));
-      memcpy(block.Change() + group % per_block * descriptor_size_, &GetGroupDescriptor(group),
-             descriptor_size_);
+      memcpy(block.Change(kWriteFirst) + group % per_block * descriptor_size_,
+             &GetGroupDescriptor(group), descriptor_size_);
       changed_groups_.Set(group, false);
     });
   }
   failure.Raise();
 }
 
+uint64_t ExtfsDriver::CountFreeBlocks() const {
+  uint64_t count = 0;
+  for (uint32_t group = 0; group < group_count_; ++group) {
+    const GroupDescriptor& descriptor = GetGroupDescriptor(group);
+    count += JoinCount(descriptor.free_blocks, descriptor.free_blocks_high);
+  }
+  return count;
+}
+
 void ExtfsDriver::WriteSuperBlock() {
   if (!super_changed_) return;
-  uint64_t free_blocks = 0;
+  const uint64_t free_blocks = CountFreeBlocks();
   uint32_t free_inodes = 0;
   for (uint32_t group = 0; group < group_count_; ++group) {
     const GroupDescriptor& descriptor = GetGroupDescriptor(group);
-    free_blocks += JoinCount(descriptor.free_blocks, descriptor.free_blocks_high);
     free_inodes += JoinCount(descriptor.free_inodes, descriptor.free_inodes_high);
   }
   super_.free_blocks = uint32_t(free_blocks);
@@ -79,8 +89,14 @@ void ExtfsDriver::WriteSuperBlock() {
     super_.checksum = Crc32c(~0u, &super_, offsetof(SuperBlock, checksum));
   }
   BufferRef block = GetBlockBuffer(kSuperBlockOffset / block_size_);
-  block.Change<SuperBlock>(kSuperBlockOffset % block_size_) = super_;
+  block.Change<SuperBlock>(kSuperBlockOffset % block_size_, kWriteFirst) = super_;
   super_changed_ = false;
+}
+
+void ExtfsDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
+  if (kind == kFreedBlocks) return GetBlockAllocator().Free(first, count);
+  for (uint64_t i = 0; i < count; ++i) ExtfsInode::WriteDeleted(*this, uint32_t(first + i));
+  GetInodeAllocator().Free(first, count);
 }
 
 bool ExtfsDriver::SetRoCompatFeature(ReadOnlyFeature feature) {

@@ -60,8 +60,13 @@ class FAT12Handler : public FATDriver::FATHandler {
 
   void SetEntry(uint32_t cluster, uint32_t next) override {
     Load();
-    auto& pair = table_.Change<fat::little_uint16_t>(3 * cluster / 2);
+    auto& pair = table_.Change<fat::little_uint16_t>(3 * cluster / 2, kWriteTable);
     pair = uint16_t(cluster % 2 ? (pair & 0xF) | next << 4 : (pair & 0xF000) | (next & 0xFFF));
+  }
+
+  std::vector<FileSystemBufferHolder::BufferRef> Hold(uint32_t, uint32_t) override {
+    Load();
+    return {table_};
   }
 
  private:
@@ -131,8 +136,21 @@ class FATXXHandler : public FATDriver::FATHandler {
     const uint64_t offset =
         entries - window_.Data() + uint64_t(cluster % per_block_) * sizeof(Number);
     using boost::endian::endian_store, boost::endian::order;
-    endian_store<Number, sizeof(Number), order::little>(window_.Change() + offset,
+    endian_store<Number, sizeof(Number), order::little>(window_.Change(kWriteTable) + offset,
                                                         Number(next & kMask));
+  }
+
+  std::vector<FileSystemBufferHolder::BufferRef> Hold(uint32_t first_cluster,
+                                                      uint32_t count) override {
+    std::vector<FileSystemBufferHolder::BufferRef> windows;
+    const uint32_t end = (first_cluster + count - 1) / per_block_ + 1;
+    for (uint32_t table_block = first_cluster / per_block_; table_block < end; ++table_block) {
+      Load(table_block);
+      if (windows.empty() || windows.back().FirstBlock() != window_.FirstBlock()) {
+        windows.push_back(window_);
+      }
+    }
+    return windows;
   }
 
  private:

@@ -1,15 +1,8 @@
 #pragma once
 
+#include <vector>
+
 #include "core/file/filesys/fat/driver.h"
-
-// Clusters of a chain that lie together on the disk.
-struct ClusterRun {
-  uint32_t start = 0;
-  uint32_t end = 0;   // the first one behind them
-  uint32_t next = 0;  // where the chain goes on; it ends unless this is a cluster of the volume
-
-  uint32_t Length() const { return end - start; }
-};
 
 // Follows a chain from its first cluster on, run by run.
 class ClusterChain {
@@ -46,9 +39,12 @@ class FATDriver::FATHandler {
   virtual uint32_t CountFree() = 0;
   // The cluster that follows, kEndOfChain or kFree. The table's width cuts the value.
   virtual void SetEntry(uint32_t cluster, uint32_t next) = 0;
+  // The part of the table for these clusters. Nothing can fail there while somebody holds it.
+  virtual std::vector<BufferRef> Hold(uint32_t first_cluster, uint32_t count) = 0;
 
   static constexpr uint32_t kFree = 0;
   static constexpr uint32_t kEndOfChain = 0xFFFFFFFF;
+  static constexpr auto kWriteTable = WriteOrder(kWriteFirst + 1);
 
   const fat::VolumeLayout& Layout() const { return layout_; }
 

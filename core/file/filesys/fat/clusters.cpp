@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "core/file/filesys/fat/allocation_table.h"
 
 // Which clusters are free, and how many.
@@ -41,22 +43,7 @@ void FATDriver::FlushMetadata() {
   unsaved_freed_ = 0;
 }
 
-// Until the disk has forgotten a directory, its clusters hold nothing else: other bytes would be
-// taken for entries after a power cut.
-void FATDriver::ForgetFreedDirectories() {
-  if (!directory_freed_) return;
-  FlushBuffers();
-  FlushDisk();
-  directory_freed_ = false;
-}
-
-void FATDriver::FreeDirectory(uint32_t first_cluster) {
-  directory_freed_ = true;
-  FreeClusterChain(first_cluster);
-}
-
 uint32_t FATDriver::AllocateCluster() {
-  ForgetFreedDirectories();
   if (free_run_.start == free_run_.end && !table_->FindFreeRun(free_run_)) {
     throw FileDiskFull(kHere.At());
   }
@@ -65,19 +52,7 @@ uint32_t FATDriver::AllocateCluster() {
   return free_run_.start++;
 }
 
-void FATDriver::FreeClusterChain(uint32_t first_cluster) {
-  // An entry is cleared as soon as it's read, so a chain that runs in a circle ends there.
-  for (ClusterRun run{.next = first_cluster}; table_->NextRun(run);) {
-    for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
-      DiscardBuffer(layout_.FirstSector(cluster));
-      table_->SetEntry(cluster, FATHandler::kFree);
-    }
-    CountFreed(int32_t(run.Length()));
-  }
-}
-
-uint32_t FATDriver::TakeFreeRun(uint32_t cluster_count) {
-  ForgetFreedDirectories();
+uint32_t FATDriver::AllocateRun(uint32_t cluster_count) {
   // Runs that the table gives in pieces are joined. Around the table once, and to the end of what
   // the search began in.
   FreeRun found = free_run_;
@@ -93,7 +68,86 @@ uint32_t FATDriver::TakeFreeRun(uint32_t cluster_count) {
     if (next.start == found.end) next.start = found.start;
     found = next;
   }
-  free_run_ = {.start = found.start + cluster_count, .end = found.end, .cursor = found.cursor};
+  const auto held = table_->Hold(found.start, cluster_count);
+  const uint32_t last = found.start + cluster_count - 1;
+  for (uint32_t cluster = found.start; cluster < last; ++cluster) {
+    table_->SetEntry(cluster, cluster + 1);
+  }
+  table_->SetEntry(last, FATHandler::kEndOfChain);
+  free_run_ = {.start = last + 1, .end = found.end, .cursor = found.cursor};
   CountFreed(-int32_t(cluster_count));
   return found.start;
+}
+
+FATDriver::BufferRef FATDriver::GetEmptyCluster(uint32_t cluster) {
+  BufferRef contents =
+      GetBuffer(layout_.FirstSector(cluster), layout_.sectors_per_cluster, /*no_read=*/true);
+  memset(contents.Change(kWriteFirst), 0, contents.Size());
+  return contents;
+}
+
+std::vector<ClusterRun> FATDriver::ReadChain(uint32_t first_cluster) {
+  std::vector<ClusterRun> runs;
+  ClusterChain chain(*table_, first_cluster);
+  try {
+    while (chain.Next()) runs.push_back(chain.Run());
+  } catch (const Common::Error& error) {
+    // One that runs in a circle is complete.
+    if (error.Code() != Common::kFileCorrupted.code) throw;
+  }
+  return runs;
+}
+
+void FATDriver::FreeClusters(const std::vector<ClusterRun>& runs) {
+  for (const ClusterRun& run : runs) {
+    for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
+      DiscardBuffer(layout_.FirstSector(cluster));
+      try {
+        FreeLater(kFreedClusters, cluster);
+      } catch (const Common::Error& error) {
+        // On a damaged volume the chain may lead to what is freed already.
+        if (error.Code() != Common::kFileCorrupted.code) throw;
+        return;
+      }
+    }
+  }
+}
+
+bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
+  for (const ClusterRun& run : runs) {
+    for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
+      const BufferRef cached = FindBuffer(layout_.FirstSector(cluster));
+      if (cached && cached.IsWrittenLast()) return true;
+    }
+  }
+  return false;
+}
+
+void FATDriver::FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count) {
+  const uint64_t per_cluster = ClusterSize() / sizeof(fat::ShortEntry);
+  FreeLater(kFreedNameParts, (layout_.ClusterAt(cluster.FirstBlock()) - 2) * per_cluster + first,
+            count);
+}
+
+void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
+  if (kind == kFreedClusters) {
+    const auto held = table_->Hold(uint32_t(first), uint32_t(count));
+    for (auto cluster = uint32_t(first); cluster < first + count; ++cluster) {
+      DiscardBuffer(layout_.FirstSector(cluster));
+      table_->SetEntry(cluster, FATHandler::kFree);
+    }
+    CountFreed(int32_t(count));
+    return;
+  }
+  const uint64_t per_cluster = ClusterSize() / sizeof(fat::ShortEntry);
+  const uint64_t first_cluster = first / per_cluster;
+  std::vector<BufferRef> clusters;  // all are read before the first change
+  for (uint64_t i = first_cluster; i <= (first + count - 1) / per_cluster; ++i) {
+    clusters.push_back(GetCluster(uint32_t(i) + 2));
+  }
+  for (uint64_t part = first; part < first + count; ++part) {
+    BufferRef& cluster = clusters[part / per_cluster - first_cluster];
+    cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =
+        fat::ShortEntry::kDeleted;
+  }
 }

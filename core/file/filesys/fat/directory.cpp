@@ -48,7 +48,8 @@ bool FATDriver::FATDirectory::ReadNextCluster() const {
     if (!chain_.Next()) return false;
     next_cluster_ = chain_.Run().start;
   }
-  buffers_.push_back(driver_.GetCluster(next_cluster_++));
+  buffers_.push_back(driver_.GetCluster(next_cluster_));
+  ++next_cluster_;
   return true;
 }
 
@@ -145,7 +146,18 @@ size_t FATDriver::FATDirectory::FindEntry(const file_identifier& id) const {
 }
 
 uint64_t FATDriver::FATDirectory::FindSubdir(const std::u16string& name) {
-  const fat::ShortEntry& entry = EntryAt(FindEntry(name));
+  return SubdirAt(FindEntry(name));
+}
+
+uint64_t FATDriver::FATDirectory::FindSubdir(IteratorObject& entry) {
+  const auto& cursor = static_cast<FATIterator&>(entry);
+  if (&cursor.Directory() != this) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  return SubdirAt(cursor.Place());
+}
+
+uint64_t FATDriver::FATDirectory::SubdirAt(size_t place) const {
+  const fat::ShortEntry& entry = EntryAt(place);
+  if (entry.name[0] == entry.kDeleted) throw FileNotFound(kHere.At());
   if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kOpenFailed);
   // Only the entry for the parent leads to the root. Another one would make an endless tree.
   const uint32_t cluster = driver_.Layout().FirstCluster(entry);

@@ -16,6 +16,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) override;
   std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
+  uint64_t FindSubdir(IteratorObject& entry) override;
   FilePtr Open(const std::u16string& name) override;
   FilePtr Open(IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
@@ -67,23 +68,34 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
+  uint64_t SubdirAt(size_t place) const;
 
   // For the changes
 
   template <class Entry>
-  Entry& ChangeEntry(size_t place) {
-    return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry));
+  Entry& ChangeEntry(size_t place, WriteOrder order = kWriteNormally) {
+    return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry), order);
   }
   const BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
   size_t FindEntryOrNone(const std::u16string& name) const;
-  size_t CreateEntry(const std::u16string& name, size_t skipped = kNone);
-  size_t CreateEntries(const std::vector<fat::ShortEntry>& entries);
+  // A place for entries. At the list's end there may be a gap before them.
+  struct Room {
+    size_t start;
+    size_t list_end = kNone;
+  };
+  size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
+  size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
+  Room FindRoom(size_t count);
+  bool IsFree(size_t place, size_t deleted_before) const;
+  size_t WriteEntries(const Room& room, const std::u16string& name,
+                      const std::vector<fat::ShortEntry>& entries);
   void Grow();
-  void DeleteEntry(size_t place);
+  void DeleteEntry(size_t place, WriteOrder order = kWriteNormally);
   void ReplaceShortName(size_t place, const fat::ShortName& name);
   fat::ShortEntry ExtractEntry(size_t place);
   void RekeyOpenFile(size_t old_place, size_t new_place);
-  fat::ShortNameCandidate GenerateShortName(const std::u16string& name, size_t skipped) const;
+  fat::ShortNameCandidate GenerateShortName(const std::u16string& name, size_t skipped,
+                                            bool with_tail = false) const;
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, size_t skipped) const;
 
   FATDriver& driver_;

@@ -29,6 +29,51 @@ void FillPart(fat::LongNameEntry& part, std::u16string_view units) {
   take(part.units3);
 }
 
+void StoreFirstCluster(fat::ShortEntry& entry, uint32_t cluster) {
+  entry.cluster = uint16_t(cluster);
+  entry.cluster_high = uint16_t(cluster >> 16);
+}
+
+fat::ShortEntry NewEntry(uint8_t attributes, uint32_t first_cluster) {
+  const fat::Time now = fat::ToFATDateTime(GetCurrentTimeMs());
+  fat::ShortEntry entry{};
+  entry.attributes = attributes;
+  entry.creation_date = entry.access_date = entry.write_date = now.date;
+  entry.creation_time = entry.write_time = now.time;
+  entry.creation_10ms = now.count_10ms;
+  StoreFirstCluster(entry, first_cluster);
+  return entry;
+}
+
+// The entry with the parts of its long name before it.
+std::vector<fat::ShortEntry> MakeEntries(const std::u16string& name,
+                                         const fat::ShortNameCandidate& short_name,
+                                         fat::ShortEntry entry) {
+  if (name.size() > kLongestName) throw Common::Error(kHere.At(), Common::kCreateFailed);
+  std::vector<fat::ShortEntry> entries;
+  if (short_name.needs_long_name) {
+    constexpr size_t kUnits = 13;
+    std::u16string units = name;
+    if (units.size() % kUnits) {
+      units += u'\0';
+      units.resize((units.size() + kUnits - 1) / kUnits * kUnits, 0xFFFF);
+    }
+    const auto parts = uint8_t(units.size() / kUnits);
+    for (uint8_t number = parts; number != 0; --number) {
+      fat::LongNameEntry part{};
+      part.part = uint8_t(number | (number == parts ? part.kLastPart : 0));
+      part.attributes = fat::kLongNameAttributes;
+      part.checksum = fat::Checksum(short_name.name);
+      FillPart(part, std::u16string_view(units).substr((number - 1) * kUnits, kUnits));
+      entries.emplace_back();
+      memcpy(&entries.back(), &part, sizeof(part));
+    }
+  }
+  entry.name = short_name.name;
+  entries.push_back(entry);
+  return entries;
+}
+
 bool HasLowerCase(std::u16string text) {
   const std::u16string before = text;
   Common::ToUpper(text);
@@ -38,9 +83,7 @@ bool HasLowerCase(std::u16string text) {
 }  // namespace
 
 void FATDriver::FATDirectory::SetFirstCluster(size_t place, uint32_t cluster) {
-  fat::ShortEntry& entry = ChangeEntry(place);
-  entry.cluster = uint16_t(cluster);
-  entry.cluster_high = uint16_t(cluster >> 16);
+  StoreFirstCluster(ChangeEntry(place), cluster);
 }
 
 size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) const {
@@ -71,10 +114,13 @@ bool FATDriver::FATDirectory::ChooseTailDigit(fat::ShortName& name, uint32_t pos
   return false;
 }
 
+// One that no entry has but the skipped one. It gets a tail, such as ~1, where it must, or shall.
 fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u16string& name,
-                                                                   size_t skipped) const {
+                                                                   size_t skipped,
+                                                                   bool with_tail) const {
   fat::ShortNameCandidate candidate = fat::GetShortNameForCreate(name);
-  if (candidate.lossless) return candidate;
+  if (candidate.lossless && !with_tail) return candidate;
+  candidate.needs_long_name = true;
   const auto put_mark = [&](uint32_t position) {
     std::fill(candidate.name.begin() + position, candidate.name.begin() + 8, ' ');
     candidate.name[position] = '~';
@@ -97,59 +143,68 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 
 // ---- Entries
 
-size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, size_t skipped) {
-  if (name.size() > kLongestName) throw Common::Error(kHere.At(), Common::kCreateFailed);
-  const fat::ShortNameCandidate candidate = GenerateShortName(name, skipped);
-  std::vector<fat::ShortEntry> entries;
-  if (candidate.needs_long_name) {
-    constexpr size_t kUnits = 13;
-    std::u16string units = name;
-    if (units.size() % kUnits) {
-      units += u'\0';
-      units.resize((units.size() + kUnits - 1) / kUnits * kUnits, 0xFFFF);
-    }
-    const auto parts = uint8_t(units.size() / kUnits);
-    for (uint8_t number = parts; number != 0; --number) {
-      fat::LongNameEntry part{};
-      part.part = uint8_t(number | (number == parts ? part.kLastPart : 0));
-      part.attributes = fat::kLongNameAttributes;
-      part.checksum = fat::Checksum(candidate.name);
-      FillPart(part, std::u16string_view(units).substr((number - 1) * kUnits, kUnits));
-      entries.emplace_back();
-      memcpy(&entries.back(), &part, sizeof(part));
-    }
-  }
-  entries.emplace_back().name = candidate.name;
-  const fat::Time now = fat::ToFATDateTime(GetCurrentTimeMs());
-  fat::ShortEntry& entry = entries.back();
-  entry.creation_date = entry.access_date = entry.write_date = now.date;
-  entry.creation_time = entry.write_time = now.time;
-  entry.creation_10ms = now.count_10ms;
-  return CreateEntries(entries);
-}
-
-// Puts them where as many deleted ones stand, or at the list's end. Returns the last one's place.
-size_t FATDriver::FATDirectory::CreateEntries(const std::vector<fat::ShortEntry>& entries) {
+// Where as many deleted entries stand, or at the list's end. All in one cluster if they fit, so
+// that a power cut can't part them.
+FATDriver::FATDirectory::Room FATDriver::FATDirectory::FindRoom(size_t count) {
   size_t place = 0;
   size_t deleted = 0;
-  while (deleted < entries.size() && HasEntry(place)) {
-    deleted = EntryAt(place++).name[0] == fat::ShortEntry::kDeleted ? deleted + 1 : 0;
+  for (; HasEntry(place); ++place) {
+    if (place % per_buffer_ == 0) deleted = 0;
+    deleted = IsFree(place, deleted) ? deleted + 1 : 0;
+    if (deleted == count) return {.start = place + 1 - count};
   }
-  const bool at_end = deleted < entries.size();
-  const size_t start = place - deleted;
-  const size_t end = start + entries.size();
-  while (end > buffers_.size() * per_buffer_) {
-    if (!ReadNextCluster()) Grow();
+  Room room{.start = place % per_buffer_ ? place - deleted : place, .list_end = place};
+  const size_t left = per_buffer_ - room.start % per_buffer_;
+  if (left < count && count <= per_buffer_) room.start += left;
+  // The new end, too, unless the space ends there.
+  for (const size_t end = room.start + count; end >= buffers_.size() * per_buffer_;) {
+    if (ReadNextCluster()) continue;
+    if (end == buffers_.size() * per_buffer_) break;
+    Grow();
   }
-  for (size_t i = 0; i < entries.size(); ++i) ChangeEntry(start + i) = entries[i];
+  return room;
+}
+
+// Behind a part of a long name that is left over, an entry could be taken for the name's own.
+bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const {
+  if (EntryAt(place).name[0] != fat::ShortEntry::kDeleted) return false;
+  if (deleted_before || place == 0) return true;
+  const fat::ShortEntry& before = EntryAt(place - 1);
+  return before.attributes != fat::kLongNameAttributes ||
+         before.name[0] == fat::ShortEntry::kDeleted;
+}
+
+// Returns the last one's place.
+size_t FATDriver::FATDirectory::WriteEntries(const Room& room, const std::u16string& name,
+                                             const std::vector<fat::ShortEntry>& entries) {
+  const size_t end = room.start + entries.size();
+  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(end - 1)) ||
+      driver_.IsNameElsewhere(Id(), name, BufferOf(end - 1))) {
+    driver_.FlushBuffers();
+  }
+  const auto change = [&](size_t place) -> fat::ShortEntry& {
+    // The list ends on the disk before it comes to the clusters behind.
+    const bool is_behind = place / per_buffer_ > room.list_end / per_buffer_;
+    return ChangeEntry<fat::ShortEntry>(place, is_behind ? kWriteFirst : kWriteNormally);
+  };
+  for (size_t i = room.list_end; i < room.start; ++i) change(i).name[0] = fat::ShortEntry::kDeleted;
+  for (size_t i = 0; i < entries.size(); ++i) change(room.start + i) = entries[i];
   // What lies behind the list's end may be anything.
-  if (at_end && (end < buffers_.size() * per_buffer_ || ReadNextCluster())) {
-    ChangeEntry(end).name[0] = fat::ShortEntry::kEnd;
+  if (end > room.list_end && end < buffers_.size() * per_buffer_ &&
+      EntryAt(end).name[0] != fat::ShortEntry::kEnd) {
+    change(end).name[0] = fat::ShortEntry::kEnd;
   }
   return end - 1;
 }
 
-// By one cluster, which is on the disk before the chain leads to it.
+size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t attributes,
+                                            uint32_t first_cluster) {
+  const auto entries =
+      MakeEntries(name, GenerateShortName(name, kNone), NewEntry(attributes, first_cluster));
+  return WriteEntries(FindRoom(entries.size()), name, entries);
+}
+
+// By one cluster.
 void FATDriver::FATDirectory::Grow() {
   const fat::VolumeLayout& layout = driver_.Layout();
   if ((Id() == 0 && layout.root_cluster == 0) || buffers_.size() * per_buffer_ >= kMostEntries) {
@@ -158,24 +213,34 @@ void FATDriver::FATDirectory::Grow() {
   const uint32_t last = layout.ClusterAt(buffers_.back().FirstBlock());
   const uint32_t cluster = driver_.AllocateCluster();
   try {
-    driver_.WriteZeros(layout.FirstSector(cluster), layout.sectors_per_cluster);
-    driver_.FlushDisk();
-    buffers_.push_back(driver_.GetCluster(cluster));
+    buffers_.reserve(buffers_.size() + 1);
+    BufferRef contents = driver_.GetEmptyCluster(cluster);
     driver_.Table().SetEntry(last, cluster);
+    buffers_.push_back(std::move(contents));
   } catch (...) {
-    driver_.FreeClusterChain(cluster);
+    driver_.FreeClusters({{.start = cluster, .end = cluster + 1}});
     throw;
   }
 }
 
-void FATDriver::FATDirectory::DeleteEntry(size_t place) {
+void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   std::u16string name;
-  for (size_t i = place - ReadLongName(place, name); i <= place; ++i) {
-    ChangeEntry(i).name[0] = fat::ShortEntry::kDeleted;
+  size_t first = place - ReadLongName(place, name);
+  driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
+  if (first != place) driver_.RememberLostName(Id(), name, BufferOf(place));
+  // Without its beginning in an earlier cluster, the long name is lost while the entry is still on
+  // the disk.
+  for (; first / per_buffer_ < place / per_buffer_; first += per_buffer_ - first % per_buffer_) {
+    driver_.FreeNameParts(BufferOf(first), first % per_buffer_, per_buffer_ - first % per_buffer_);
+  }
+  for (size_t i = first; i <= place; ++i) {
+    ChangeEntry<fat::ShortEntry>(i, order).name[0] = fat::ShortEntry::kDeleted;
   }
 }
 
 void FATDriver::FATDirectory::ReplaceShortName(size_t place, const fat::ShortName& name) {
+  if (driver_.IsNameElsewhere(Id(), name, BufferOf(place))) driver_.FlushBuffers();
+  driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
   std::u16string long_name;
   for (size_t i = place - ReadLongName(place, long_name); i < place; ++i) {
     ChangeEntry<fat::LongNameEntry>(i).checksum = fat::Checksum(name);
@@ -195,7 +260,7 @@ void FATDriver::FATDirectory::RekeyOpenFile(size_t old_place, size_t new_place) 
 
 FilePtr FATDriver::FATDirectory::Create(const std::u16string& name) {
   const size_t place = FindEntryOrNone(name);
-  return OpenFileAt(place == kNone ? CreateEntry(name) : place);
+  return OpenFileAt(place == kNone ? CreateEntry(name, 0, 0) : place);
 }
 
 void FATDriver::FATDirectory::Remove(const std::u16string& name) {
@@ -205,47 +270,39 @@ void FATDriver::FATDirectory::Remove(const std::u16string& name) {
   if (entry.attributes & fat::kDirectoryAttribute || open_files_.contains(place)) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
-  const uint32_t first_cluster = driver_.Layout().FirstCluster(entry);
+  const std::vector<ClusterRun> freed = driver_.ReadChain(driver_.Layout().FirstCluster(entry));
   DeleteEntry(place);
-  driver_.FreeClusterChain(first_cluster);
+  driver_.FreeClusters(freed);
 }
 
 void FATDriver::FATDirectory::RemoveDir(const std::u16string& name) {
   const size_t place = FindEntry(name);
-  const uint32_t first_cluster = driver_.Layout().FirstCluster(EntryAt(place));
+  const std::vector<ClusterRun> freed =
+      driver_.ReadChain(driver_.Layout().FirstCluster(EntryAt(place)));
+  // What has left the directory must be in its new place on the disk before.
+  if (driver_.HasEntryLeft(freed)) driver_.FlushBuffers();
   DeleteEntry(place);
-  driver_.FreeDirectory(first_cluster);
+  driver_.FreeClusters(freed);
 }
 
 void FATDriver::FATDirectory::CreateDir(const std::u16string& name) {
   if (FindEntryOrNone(name) != kNone) throw Common::Error(kHere.At(), Common::kAlreadyExists);
-  const fat::VolumeLayout& layout = driver_.Layout();
   const uint32_t cluster = driver_.AllocateCluster();
   try {
-    // It's complete on the disk before anything names it.
-    const BufferPtr contents = NewBuffer(driver_.ClusterSize(), driver_.BlockSize());
-    memset(contents->data, 0, driver_.ClusterSize());
-    auto* const entries = reinterpret_cast<fat::ShortEntry*>(contents->data);
-    const fat::Time now = fat::ToFATDateTime(GetCurrentTimeMs());
-    const auto name_directory = [&](fat::ShortEntry& entry, const fat::ShortName& own_name,
-                                    uint32_t first_cluster) {
-      entry.name = own_name;
-      entry.attributes = fat::kDirectoryAttribute;
-      entry.creation_date = entry.access_date = entry.write_date = now.date;
-      entry.creation_time = entry.write_time = now.time;
-      entry.cluster = uint16_t(first_cluster);
-      entry.cluster_high = uint16_t(first_cluster >> 16);
-    };
-    name_directory(entries[0], fat::kSelfName, cluster);
-    name_directory(entries[1], fat::kParentName, uint32_t(Id()));
-    driver_.WriteNoCache(contents->data, layout.FirstSector(cluster), layout.sectors_per_cluster);
-    driver_.FlushDisk();
-
-    const size_t place = CreateEntry(name);
-    ChangeEntry(place).attributes = fat::kDirectoryAttribute;
-    SetFirstCluster(place, cluster);
+    {
+      BufferRef contents = driver_.GetEmptyCluster(cluster);
+      const auto add = [&](uint32_t number, const fat::ShortName& own_name,
+                           uint32_t first_cluster) {
+        auto& entry = contents.Change<fat::ShortEntry>(number * sizeof(fat::ShortEntry));
+        entry = NewEntry(fat::kDirectoryAttribute, first_cluster);
+        entry.name = own_name;
+      };
+      add(0, fat::kSelfName, cluster);
+      add(1, fat::kParentName, uint32_t(Id()));
+    }
+    CreateEntry(name, fat::kDirectoryAttribute, cluster);
   } catch (...) {
-    driver_.FreeClusterChain(cluster);
+    driver_.FreeClusters({{.start = cluster, .end = cluster + 1}});
     throw;
   }
 }
@@ -263,43 +320,46 @@ void FATDriver::FATDirectory::Rename(const std::u16string& name, DirectoryObject
   if (existing != kNone && (is_move || existing != place)) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
-  const fat::ShortEntry old = EntryAt(place);
   boost::intrusive_ptr<DirectoryObject> moved;
-  if (is_move && old.attributes & fat::kDirectoryAttribute) {
-    moved = driver_.OpenCachedDirectory(driver_.Layout().FirstCluster(old));
+  if (is_move && EntryAt(place).attributes & fat::kDirectoryAttribute) {
+    moved = driver_.OpenCachedDirectory(driver_.Layout().FirstCluster(EntryAt(place)));
   }
 
-  const size_t new_place = destination.CreateEntry(new_name, is_move ? kNone : place);
-  fat::ShortEntry& entry = destination.ChangeEntry(new_place);
-  const fat::ShortName short_name = entry.name;
-  entry = old;
-  entry.name = short_name;
-  entry.shown_in_lower_case = 0;
-  // Names that aren't written together: the disk has the new one before it loses the old one. With
-  // both, a check keeps one of them.
-  const bool apart = destination.BufferOf(new_place).FirstBlock() != BufferOf(place).FirstBlock();
-  if (apart) {
-    try {
-      driver_.FlushBuffers();
-      driver_.FlushDisk();
-    } catch (...) {
-      destination.DeleteEntry(new_place);
-      throw;
-    }
-  }
-  DeleteEntry(place);
+  const size_t new_place = destination.TakeOver(*this, place, new_name);
   if (!is_move) RekeyOpenFile(place, new_place);
   if (moved) {
     constexpr size_t kParentPlace = 1;
     static_cast<FATDirectory&>(*moved).SetFirstCluster(kParentPlace, uint32_t(destination.Id()));
   }
-  if (apart) {
-    try {
-      driver_.FlushBuffers();
-    } catch (const Common::Error&) {
-      // What couldn't be written waits for the next flush, which tells.
-    }
+}
+
+// Gives a directory's entry, which may be this one's, a new name here. Returns the new place.
+size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
+                                         const std::u16string& name) {
+  fat::ShortEntry entry = from.EntryAt(place);
+  entry.shown_in_lower_case = 0;
+  const BufferRef old_cluster = from.BufferOf(place);
+  const auto is_apart = [&](const Room& room) {
+    return BufferOf(room.start).FirstBlock() != old_cluster.FirstBlock();
+  };
+  const size_t own_place = &from == this ? place : kNone;
+  auto entries = MakeEntries(name, GenerateShortName(name, own_place), entry);
+  Room room = FindRoom(entries.size());
+  if (own_place != kNone && is_apart(room) && entries.back().name == entry.name) {
+    // The disk has both for a moment.
+    entries = MakeEntries(name, GenerateShortName(name, kNone, /*with_tail=*/true), entry);
+    room = FindRoom(entries.size());
   }
+
+  const size_t last = room.start + entries.size() - 1;
+  const size_t first = std::min(room.start, room.list_end);
+  if (is_apart(room) && (BufferOf(first).IsWrittenLast() || BufferOf(last).IsWrittenLast() ||
+                         driver_.MayHaveTakenOver(old_cluster))) {
+    driver_.FlushBuffers();
+  }
+  WriteEntries(room, name, entries);
+  from.DeleteEntry(place, is_apart(room) ? kWriteLast : kWriteNormally);
+  return last;
 }
 
 void FATDriver::FATDirectory::CreateHardLink(const std::u16string&, DirectoryObject*,
@@ -369,6 +429,10 @@ void FATDriver::FATDirectory::MoveToFront(const std::vector<fat::ShortName>& nam
     places.push_back(place);
   }
   if (places.front() == 0 && places.back() < 2) return;
+  // A power cut would lose what moves from one cluster to another, or leave it in both.
+  if (std::ranges::max(places) >= per_buffer_) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
 
   // Their open files stay out of the register until they have their new places.
   std::vector<fat::ShortEntry> entries;

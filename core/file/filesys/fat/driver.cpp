@@ -29,12 +29,17 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
-  Run([&] { Flush(); });
+  FlushAtEnd();
 }
 
 // With a filter, names that are hidden could be given twice, and what is new could vanish.
 void FATDriver::PrepareToWrite() {
   if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
+}
+
+void FATDriver::WriteBack() {
+  FileSystemDriver::WriteBack();
+  lost_names_.clear();
 }
 
 // What belongs to the table goes to all its copies.

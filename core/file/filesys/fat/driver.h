@@ -1,9 +1,21 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "core/file/filesys/fat/layout.h"
 #include "core/file/filesys/framework/windows.h"
+
+// Clusters of a chain that lie together on the disk.
+struct ClusterRun {
+  uint32_t start = 0;
+  uint32_t end = 0;   // the first one behind them
+  uint32_t next = 0;  // where the chain goes on; it ends unless this is a cluster of the volume
+
+  uint32_t Length() const { return end - start; }
+};
 
 // Clusters that are free and lie together, and where to search on from there.
 struct FreeRun {
@@ -14,8 +26,18 @@ struct FreeRun {
 
 // Reads and changes FAT12, FAT16 and FAT32 volumes.
 //
-// After a power cut a check can repair the volume and nothing is lost that nobody changed. Changed
-// blocks reach the disk in any order, so the few places where it counts write before they go on.
+// After a power cut a check can repair the volume, and nothing is lost that nobody changed. For
+// that the changes reach the disk in this order:
+// 1. File data, and the directory clusters that nothing leads to yet.
+// 2. The table. Chains get longer there, but no cluster becomes free.
+// 3. The directories.
+// 4. The directory clusters that an entry has left for another one. With both entries, a check
+//    keeps one of them.
+// 5. What nothing leads to any more: clusters become free in the table.
+//
+// Where a check finds a short name twice in a directory, it destroys what lies between. So a name
+// that moves to another cluster is gone from its old one before, the long one too, or the file gets
+// another short name.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -41,6 +63,8 @@ class FATDriver : public FileSystemDriverWindows {
   void NormalizeName(std::u16string& name) override;
   void PrepareToWrite() override;
   void FlushMetadata() override;
+  void WriteBack() override;
+  void Free(uint32_t kind, uint64_t first, uint64_t count) override;
   void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) override;
   void IOCTL(ioctl_request* request) override;
 
@@ -52,20 +76,50 @@ class FATDriver : public FileSystemDriverWindows {
   BufferRef GetCluster(uint32_t cluster) {
     return GetBuffer(layout_.FirstSector(cluster), layout_.sectors_per_cluster);
   }
+  BufferRef GetEmptyCluster(uint32_t cluster);  // a new directory's
   bool PassesFilter(const fat::ShortEntry& entry) const;
 
   // A free cluster, which is now a chain of its own. Its data are old. Raises FileDiskFull.
   uint32_t AllocateCluster();
+  // The same for several that lie together.
+  uint32_t AllocateRun(uint32_t cluster_count);
   // All clusters from this one on; none if it isn't one of the volume.
-  void FreeClusterChain(uint32_t first_cluster);
-  void FreeDirectory(uint32_t first_cluster);
-  // Takes free clusters that lie together, without linking them. Raises FileDiskFull.
-  uint32_t TakeFreeRun(uint32_t cluster_count);
-  void CountFreed(int32_t clusters);  // beyond what these do
+  std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
+  // Nothing may lead to them any more but what is on the disk.
+  void FreeClusters(const std::vector<ClusterRun>& runs);
+  // The pieces of a long name whose short entry, in a later cluster, is deleted.
+  void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
+
+  // Whether the directory cluster may have an entry that is on the disk in its old place alone.
+  bool MayHaveTakenOver(const BufferRef& cluster) const {
+    const Buffer& buffer = *buffers_.at(cluster.FirstBlock());
+    return buffer.dirty && buffer.order != kWriteFirst && buffer.order != kWriteLast;
+  }
+  // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
+  bool HasEntryLeft(const std::vector<ClusterRun>& runs);
+
+  // What a cluster of a directory has lost may still be there on the disk.
+  void RememberLostName(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
+    RememberLostName(directory, std::u16string(name.begin(), name.end()), cluster);
+  }
+  void RememberLostName(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
+    NormalizeName(long_name);
+    lost_names_[{directory, std::move(long_name)}] = cluster.FirstBlock();
+  }
+  bool IsNameElsewhere(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
+    return IsNameElsewhere(directory, std::u16string(name.begin(), name.end()), cluster);
+  }
+  bool IsNameElsewhere(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
+    NormalizeName(long_name);
+    const auto lost = lost_names_.find({directory, std::move(long_name)});
+    return lost != lost_names_.end() && lost->second != cluster.FirstBlock();
+  }
 
  private:
+  enum Freed : uint32_t { kFreedNameParts, kFreedClusters };
+
   uint32_t GetAvailableClusters();
-  void ForgetFreedDirectories();
+  void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
 
   const uint8_t* const filter_;
@@ -75,7 +129,7 @@ class FATDriver : public FileSystemDriverWindows {
   std::optional<uint32_t> free_clusters_;  // once somebody asked
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
-  bool directory_freed_ = false;           // and the disk may still lead there
+  std::map<std::pair<uint64_t, std::u16string>, uint64_t> lost_names_;  // since the last write-back
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

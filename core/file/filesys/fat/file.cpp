@@ -117,7 +117,7 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
       try {
         driver_.Table().SetEntry(run_.end - 1, cluster);
       } catch (...) {
-        driver_.FreeClusterChain(cluster);
+        driver_.FreeClusters({{.start = cluster, .end = cluster + 1}});
         throw;
       }
     }
@@ -135,20 +135,20 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
 // Frees what the chain has behind its first clusters.
 void FATDriver::FATFile::CutChain(uint32_t clusters) {
   if (clusters == 0) {
-    const uint32_t first = first_cluster_;
-    if (first == 0) return;
+    if (first_cluster_ == 0) return;
+    const std::vector<ClusterRun> freed = driver_.ReadChain(first_cluster_);
     SetFirstCluster(0);
-    driver_.FreeClusterChain(first);
-    return;
+    return driver_.FreeClusters(freed);
   }
   if (!FollowChain(clusters - 1, clusters - 1)) return;  // a damaged one, which ends before
   const uint32_t last = run_.start + (clusters - 1 - run_place_);
-  const uint32_t rest = last + 1 < run_.end ? last + 1 : run_.next;
-  if (!driver_.Layout().IsCluster(rest)) return;
+  const std::vector<ClusterRun> freed =
+      driver_.ReadChain(last + 1 < run_.end ? last + 1 : run_.next);
+  if (freed.empty()) return;
+  driver_.Table().SetEntry(last, FATHandler::kEndOfChain);
   run_.end = last + 1;
   run_.next = FATHandler::kEndOfChain;
-  driver_.Table().SetEntry(last, FATHandler::kEndOfChain);
-  driver_.FreeClusterChain(rest);
+  driver_.FreeClusters(freed);
 }
 
 void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t count,
@@ -186,7 +186,11 @@ void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t cou
 
 void FATDriver::FATFile::Truncate(uint64_t size) {
   if (size == size_) return;
-  if (size < size_) {
+  if (size == 0) {
+    // What is written next doesn't replace the old contents on the disk before it's complete.
+    CutChain(0);
+    directory_->ChangeEntry(place_).size = 0;
+  } else if (size < size_) {
     chain_rests_ = true;
   } else {
     if (size > kLargestSize - driver_.BlockSize()) {
@@ -262,8 +266,8 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
   if (run_place_ == 0 && run_.Length() >= clusters) return;
 
   const fat::VolumeLayout& layout = driver_.Layout();
-  FATHandler& table = driver_.Table();
-  const uint32_t target = driver_.TakeFreeRun(clusters);
+  const uint32_t target = driver_.AllocateRun(clusters);
+  std::vector<ClusterRun> freed;
   try {
     constexpr uint32_t kCopyBytes = 1 << 20;
     const uint32_t at_once = std::max(1u, kCopyBytes / driver_.ClusterSize());
@@ -277,26 +281,15 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
       driver_.ReadNoCache(copy->data, layout.FirstSector(from), sectors, layout.sectors_per_cluster,
                           layout.first_data_sector);
       driver_.WriteNoCache(copy->data, layout.FirstSector(target + done), sectors);
+      freed.push_back({.start = from, .end = from + count});
     }
+    // The old chain stays whole, too.
+    const uint32_t rest = freed.back().end < run_.end ? freed.back().end : run_.next;
+    if (layout.IsCluster(rest)) driver_.Table().SetEntry(target + clusters - 1, rest);
   } catch (...) {
-    driver_.CountFreed(int32_t(clusters));  // they were never linked
+    driver_.FreeClusters({{.start = target, .end = target + clusters}});
     throw;
   }
-
-  SeekToCluster(clusters - 1, clusters - 1);
-  const uint32_t old_last = run_.start + (clusters - 1 - run_place_);
-  const uint32_t rest = old_last + 1 < run_.end ? old_last + 1 : run_.next;
-  for (uint32_t i = 0; i + 1 < clusters; ++i) table.SetEntry(target + i, target + i + 1);
-  table.SetEntry(target + clusters - 1, layout.IsCluster(rest) ? rest : FATHandler::kEndOfChain);
-  table.SetEntry(old_last, FATHandler::kEndOfChain);
-  const uint32_t old_first = first_cluster_;
   SetFirstCluster(target);
-  // The old place is free only when the disk knows the new one.
-  FirstFailure failure;
-  failure.Try([&] {
-    driver_.FlushBuffers();
-    driver_.FlushDisk();
-  });
-  driver_.FreeClusterChain(old_first);
-  failure.Raise();
+  driver_.FreeClusters(freed);
 }

@@ -13,7 +13,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/fat/short_names"};
 
 constexpr uint32_t kBaseSize = 8;
 constexpr std::string_view kForbidden = "\"*/:<>?\\|";
-constexpr std::string_view kReplaced = "+,;=[]";
+constexpr std::string_view kReplaced = "+,;=[]\x7F";
 
 // The last dot that has something before it. Without one the name has no extension.
 size_t FindExtension(const std::u16string& name) {

@@ -37,6 +37,7 @@ class FileSystemBufferHolder {
     // this order by itself.
     kWriteFirst = 0,
     kWriteNormally = 64,
+    kWriteBeforeLast = 254,  // what takes over something, see FileSystemDriver::WriteBefore
     // What loses something that another run takes over, such as the directory that a file leaves.
     kWriteLast = 255,
   };
@@ -169,6 +170,8 @@ class FileSystemBufferHolder::BufferRef {
   // Changed, and the disk gets it after all others. What moves here from another run would be in
   // neither of them for a moment: flush before.
   bool IsWrittenLast() const { return buffer_->dirty && buffer_->order == kWriteLast; }
+  // The same for what takes something over, and so mustn't lose anything else before a flush.
+  bool IsWrittenBeforeLast() const { return buffer_->dirty && buffer_->order == kWriteBeforeLast; }
 
   // 16 bytes for the owner's notes on the run, such as a checksum that was verified. They are 0
   // when the run is loaded, and go with it.

@@ -58,6 +58,11 @@ void FileSystemDriver::FreeLater(uint32_t kind, uint64_t first, uint64_t count) 
   freed_later_[kind].Add(first, count);
 }
 
+bool FileSystemDriver::IsFreedLater(uint32_t kind, uint64_t first, uint64_t count) const {
+  const auto waiting = freed_later_.find(kind);
+  return waiting != freed_later_.end() && waiting->second.HasAny(first, count);
+}
+
 void FileSystemDriver::Free(uint32_t, uint64_t, uint64_t) {
   throw Common::Error(kHere.At(), Common::kNotSupported);
 }

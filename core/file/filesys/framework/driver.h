@@ -181,6 +181,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // more. `kind` is the driver's own number for what they are; lower kinds are freed first. Raises
   // "The file is corrupted." before any change when something of it waits already.
   void FreeLater(uint32_t kind, uint64_t first, uint64_t count = 1);
+  // Whether some of it waits for that.
+  bool IsFreedLater(uint32_t kind, uint64_t first, uint64_t count = 1) const;
 
   // Makes a change that nothing should stop any more: all that can fail was read and held before.
   // When it does, half of it may be done. The volume then takes no more changes, and must stay
@@ -199,6 +201,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Writes the cache's changed blocks alone, in their order. A block that can't be written stops
   // those behind it in the order, and stays changed like them.
   void WriteBuffers();
+  // For something that moves from one cached run to another: what follows changes both, and the
+  // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier moves
+  // went the other way round; when that fails, nothing may move.
+  void WriteBefore(BufferRef& taker, BufferRef& loser);
   // Where one thing must be on the disk before the next: waits until the disk has really stored
   // what was written to it. What is still in the cache needs FlushBuffers before.
   void FlushDisk();

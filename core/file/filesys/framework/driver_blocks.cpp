@@ -129,6 +129,13 @@ void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, u
   for (; first != end; ++first) first->second->dirty = first->second->is_new = false;
 }
 
+void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
+  if (taker.FirstBlock() == loser.FirstBlock()) return;
+  if (taker.IsWrittenLast() || loser.IsWrittenBeforeLast()) FlushBuffers();
+  taker.Change(kWriteBeforeLast);
+  loser.Change(kWriteLast);
+}
+
 void FileSystemDriver::FlushDisk() {
   if (!disk_unflushed_) return;
   const Common::Error error = ReadDisk().IoOp(Fdisk::kFlush, 0, nullptr, 0);

@@ -76,6 +76,11 @@ void FileSystemDriver::DirectoryObject::Rename(const std::u16string&, DirectoryO
   RaiseReadOnly();
 }
 
+bool FileSystemDriver::DirectoryObject::Replace(const std::u16string&, DirectoryObject*,
+                                                const std::u16string&) {
+  return false;
+}
+
 void FileSystemDriver::DirectoryObject::CreateHardLink(const std::u16string&, DirectoryObject*,
                                                        const std::u16string&) {
   RaiseReadOnly();

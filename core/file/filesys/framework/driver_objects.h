@@ -57,8 +57,8 @@ struct SetTimesRequest : ioctl_request {
   int64_t access;
 };
 
-// In place of a block's number: the blocks of a hole lie nowhere on the volume, or hold nothing yet,
-// and read as zeros.
+// In place of a block's number: the blocks of a hole lie nowhere on the volume, or hold nothing
+// yet, and read as zeros.
 inline constexpr uint64_t kHole = UINT64_MAX;
 
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
@@ -133,6 +133,11 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual void CreateDir(const std::u16string& name);
   virtual void Rename(const std::u16string& name, DirectoryObject* target,
                       const std::u16string& new_name);
+  // Gives a file the name of another one, which is lost, so that the disk shows the one or the
+  // other under it. False, and nothing is done, where a driver can't; then the framework does it in
+  // several steps.
+  virtual bool Replace(const std::u16string& name, DirectoryObject* target,
+                       const std::u16string& new_name);
   virtual void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                               const std::u16string& existing);
   virtual void CreateSymLink(const std::u16string& name, const std::u16string& target);

@@ -98,7 +98,9 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
   if (FindDirectoryId(to, new_name)) {
     throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
   }
+  if (from.Replace(name, &to, new_name)) return;
 
+  FlushBuffers();  // the new file is there before the old one loses its name
   const std::u16string aside = MoveAside(to, new_name);
   try {
     from.Rename(name, &to, new_name);

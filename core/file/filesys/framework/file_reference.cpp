@@ -35,7 +35,9 @@ FileSystemDriver::FileReference::~FileReference() {
   if (!share_write_) --file_->write_denials_;
   if (write_ && --file_->writers_ == 0) {
     file_->unlink();
-    driver_->KeepFailure(driver_->Run([&] { file_->Flush(); }));
+    // Once more if it fails, since nobody can try again.
+    const auto flush = [&] { return driver_->Run([&] { file_->Flush(); }); };
+    if (flush().Code() != 0) driver_->KeepFailure(flush());
   }
   driver_->Run([&] { file_.reset(); });
 }
@@ -134,7 +136,8 @@ uint64_t FileSystemDriver::FileReference::SeekEnd(int64_t delta) {
 }
 
 void FileSystemDriver::FileReference::IOCTL(ioctl_request* request) {
-  Run([&] {
+  if (HasError()) return;
+  lastError = driver_->RunWithSpace([&] {
     switch (request->code) {
       case RequestCode("GSEC"): {
         auto& location = static_cast<FileLocationRequest&>(*request);

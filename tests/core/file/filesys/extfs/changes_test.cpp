@@ -326,4 +326,102 @@ printf 'mkdir d\nmkdir d/sub\nsif d links_count 2\n' | edit)");
   EXPECT_EQ(std::unique_ptr<i_dir::iterator>(root->GetIterator(u"d"))->HardLinkCount(), 2u);
 }
 
+class ExtfsMaps : public testing::TestWithParam<const char*> {
+ protected:
+  static constexpr uint32_t kBlock = 1024;
+
+  // For changes that no stream asks for.
+  void Open() {
+    driver_ = volume_.MountDriver();
+    root_ = driver_->OpenRootDirectory();
+    driver_->BeginChange();
+    file_.reset(root_->Create(u"f", false));
+    const std::unique_ptr<i_dir::iterator> entry(root_->GetIterator(u"f"));
+    inode_ = driver_->OpenInode(entry->InodeId());
+  }
+  void Write(uint64_t block, const std::string& data) {
+    file_->Seek(block * kBlock);
+    file_->Write(data.data(), uint32_t(data.size()));
+    ASSERT_EQ(file_->TakeError().Code(), 0u);
+    if (expected_.size() < block * kBlock + data.size()) {
+      expected_.resize(block * kBlock + data.size());
+    }
+    expected_.replace(block * kBlock, data.size(), data);
+  }
+  void Free(uint64_t first, uint64_t count) {
+    inode_->Free(first, count);
+    expected_.replace(first * kBlock, count * kBlock, count * kBlock, 0);
+  }
+  void CloseAndCompare() {
+    inode_.reset();
+    file_.reset();
+    root_.reset();
+    driver_.reset();
+    EXPECT_TRUE(RunScript("cat > image; check; show cat f", volume_.disk.bytes) == expected_);
+  }
+
+  ExtfsVolume volume_{std::string("make -b 1024 -t ") + GetParam() + " image 8M"};
+  boost::intrusive_ptr<extfs::ExtfsDriver> driver_;
+  std::unique_ptr<rio_dir> root_;
+  std::unique_ptr<rio_file> file_;
+  extfs::InodeRef inode_;
+  std::string expected_;
+};
+
+TEST_P(ExtfsMaps, GetHolesInTheMiddle) {
+  Open();
+  Write(0, std::string(900 * kBlock, 'x'));
+  const uint64_t before = inode_->GetBlockCount();
+  Free(5, 15);
+  Free(100, 500);  // a whole indirect block, and parts of others
+  Free(700, 1);
+  EXPECT_LE(inode_->GetBlockCount(), before - 516);
+  CloseAndCompare();
+}
+
+TEST_P(ExtfsMaps, TakeBlocksThatReadAsZeros) {
+  Open();
+  Write(0, std::string(50 * kBlock, 'x'));
+  Free(10, 20);
+  extfs::AllocatedBlocks taken = inode_->Allocate(15, 5);
+  if (inode_->Record().flags & extfs::kHasExtents) {
+    inode_->MapBlocks(15, taken, false);
+    Write(17, "written");
+  } else {
+    EXPECT_THROW(inode_->MapBlocks(15, taken, false), Common::Error);
+    { const extfs::AllocatedBlocks freed = std::move(taken); }
+  }
+  CloseAndCompare();
+}
+
+TEST_P(ExtfsMaps, KeepFullLeavesWhenAFileGrows) {
+  Open();
+  for (uint64_t i = 0; i < 83; ++i) Write(2 * i, "x");
+  Write(200, std::string(3 * kBlock, 'y'));
+  const uint64_t full = inode_->GetBlockCount();
+  Free(201, 1);  // an extent more than the leaf can hold
+  const bool has_extents = inode_->Record().flags & extfs::kHasExtents;
+  EXPECT_EQ(inode_->GetBlockCount(), full - !has_extents);
+  for (uint64_t i = 0; i < 800; ++i) Write(300 + 2 * i, "z");
+  // 84 extents a leaf, or 256 blocks.
+  EXPECT_LE(inode_->GetBlockCount(), full + 800 + 11);
+  CloseAndCompare();
+}
+
+// The size tells what was written.
+TEST_P(ExtfsMaps, StayWhenTheDiskIsFull) {
+  Open();
+  Write(0, "x");
+  const std::unique_ptr<rio_file> all(root_->Create(u"all", false));
+  const std::string data(kBlock, 'x');
+  while (!all->HasError()) all->Write(data.data(), kBlock);
+  EXPECT_EQ(all->TakeError().Code(), Common::kDiskFull.code);
+  file_->Seek(100 * kBlock);
+  file_->Write(data.data(), kBlock);
+  EXPECT_EQ(file_->TakeError().Code(), Common::kDiskFull.code);
+  EXPECT_EQ(file_->GetSize(), 1u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ExtfsMaps, testing::Values("ext2", "ext4"));
+
 }  // namespace

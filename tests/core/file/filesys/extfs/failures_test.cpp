@@ -135,7 +135,6 @@ TEST(ExtfsFailures, AreToldForWhatCantBe) {
 struct Damage {
   const char* type;
   const char* script;
-  bool stays;  // the file, since all of it was looked at before
 };
 
 void PrintTo(const Damage& row, std::ostream* out) {
@@ -156,24 +155,24 @@ TEST_P(RemovingFromDamagedExtfsVolumes, TellsOfIt) {
   const std::unique_ptr<rio_dir> root = volume.Mount();
   root->Remove(u"f");
   EXPECT_EQ(root->TakeError().Code(), 0x4000Du);
-  EXPECT_EQ(std::unique_ptr<ri_file>(root->Open(u"f", true)) != nullptr, GetParam().stays);
+  EXPECT_TRUE(std::unique_ptr<ri_file>(root->Open(u"f", true))) << "it was looked at before";
 }
 
 constexpr Damage kDamages[] = {
-    {"ext2", "echo freeb $first | edit", false},
-    {"ext4", "echo freeb $first | edit", false},
-    {"ext2", "echo sif f block[1] $first | edit", true},    // a block twice
-    {"ext2", "echo sif f block[IND] $first | edit", true},  // data as a map
-    {"ext2", "echo sif f block[1] 5000 | edit", true},      // past the volume
+    {"ext2", "echo freeb $first | edit"},
+    {"ext4", "echo freeb $first | edit"},
+    {"ext2", "echo sif f block[1] $first | edit"},    // a block twice
+    {"ext2", "echo sif f block[IND] $first | edit"},  // data as a map
+    {"ext2", "echo sif f block[1] 5000 | edit"},      // past the volume
     {"ext4",
      "printf 'sif f block[0] 0x2F30A\nsif f block[6] 100\nsif f block[7] 1\n'"
-     "\"sif f block[8] $first\n\" | edit",
-     true},  // the same by extents
-    {"ext2", "echo sif f block[1] $(show imap f | sed -n 's/.*block \\([0-9]*\\),.*/\\1/p') | edit",
-     true},                                           // in the inode table
-    {"ext4", "poke $attributes*1024 X", true},        // magic
-    {"ext4", "poke $attributes*1024+4 '\\0'", true},  // references
-    {"ext4", "poke $attributes*1024+8 '\\2'", true},  // blocks
+     "\"sif f block[8] $first\n\" | edit"},  // the same by extents
+    {"ext2",
+     "echo sif f block[1] $(show imap f | sed -n 's/.*block \\([0-9]*\\),.*/\\1/p') | "
+     "edit"},                                   // in the inode table
+    {"ext4", "poke $attributes*1024 X"},        // magic
+    {"ext4", "poke $attributes*1024+4 '\\0'"},  // references
+    {"ext4", "poke $attributes*1024+8 '\\2'"},  // blocks
 };
 
 INSTANTIATE_TEST_SUITE_P(, RemovingFromDamagedExtfsVolumes, testing::ValuesIn(kDamages));

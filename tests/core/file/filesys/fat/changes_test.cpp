@@ -255,6 +255,31 @@ TEST(FatChanges, GiveAChosenShortName) {
   EXPECT_THAT(listing, testing::ContainsRegex("ALONGN~2 .* a long name"));
 }
 
+// The root of a FAT32 volume has several clusters. What moved between them could be lost.
+TEST(FatChanges, MoveFilesToTheFrontWithinOneCluster) {
+  FatVolume volume("34M", "-F 32 -s 1",
+                   "for i in $(seq 10 39); do touch FILE$i; done; mcopy -i f.img FILE* ::/");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  MakeFilesFirstRequest first{{RequestCode("MKFF")}, u"FILE39", nullptr};
+  root->IOCTL(&first);
+  EXPECT_EQ(root->TakeError().Code(), Common::kRenameFailed.code);
+  first.first = u"FILE12";
+  root->IOCTL(&first);
+  EXPECT_EQ(root->TakeError().Code(), 0u);
+  EXPECT_TRUE(List(*root).starts_with("FILE12 FILE10 FILE11 FILE13 "));
+}
+
+TEST(FatChanges, GiveNoShortNameThatACheckRefuses) {
+  FatVolume volume("2M", "-F 12");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    delete root->Create(u"name\x7F", false);
+    EXPECT_FALSE(root->HasError());
+  }
+  EXPECT_THAT(volume.Faults(), testing::Not(testing::HasSubstr("ad short")));
+  EXPECT_EQ(volume.disk.bytes.find("NAME\x7F"), std::string::npos);
+}
+
 // A changed letter case is a new name, and ten files with alike names get ten short ones.
 TEST(FatChanges, GiveEachFileItsShortName) {
   FatVolume volume("2M", "-F 12", kTree);
