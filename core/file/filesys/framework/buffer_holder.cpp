@@ -24,13 +24,13 @@ class FileSystemBufferHolder::FileSystemCache {
   void Add(const Buffer& buffer) {
     const Common::ScopedLock lock(mutex_);
     total_ += buffer.allocated;
-    Evict();
+    EvictAfter(buffer);
   }
 
   // The last reference has gone, and the buffer may go with it.
   void Release(Buffer& buffer) {
     buffer.MoveToFront(unused_);
-    Evict();
+    EvictAfter(buffer);
   }
 
   void Free(Buffer& buffer) {
@@ -49,6 +49,12 @@ class FileSystemBufferHolder::FileSystemCache {
   }
 
  private:
+  // While its owner writes back, all of the owner's buffers stay. Freeing thousands of things then
+  // would look through them each time.
+  void EvictAfter(const Buffer& buffer) {
+    if (!buffer.owner->write_back_running_) Evict();
+  }
+
   LRUList<Buffer>::Head unused_;
   uint64_t total_ = 0;
   Mutex mutex_;
