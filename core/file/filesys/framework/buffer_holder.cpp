@@ -24,13 +24,13 @@ class FileSystemBufferHolder::FileSystemCache {
   void Add(const Buffer& buffer) {
     const Common::ScopedLock lock(mutex_);
     total_ += buffer.allocated;
-    Evict();
+    EvictAfter(buffer);
   }
 
   // The last reference has gone, and the buffer may go with it.
   void Release(Buffer& buffer) {
     buffer.MoveToFront(unused_);
-    Evict();
+    EvictAfter(buffer);
   }
 
   void Free(Buffer& buffer) {
@@ -49,6 +49,12 @@ class FileSystemBufferHolder::FileSystemCache {
   }
 
  private:
+  // While its owner writes back, all of the owner's buffers stay. Freeing thousands of things then
+  // would look through them each time.
+  void EvictAfter(const Buffer& buffer) {
+    if (!buffer.owner->write_back_running_) Evict();
+  }
+
   LRUList<Buffer>::Head unused_;
   uint64_t total_ = 0;
   Mutex mutex_;
@@ -119,10 +125,13 @@ void FileSystemBufferHolder::CheckFree(uint64_t block, uint32_t block_count) con
   if (!free) throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
-void FileSystemBufferHolder::DiscardBuffer(uint64_t block) {
+void FileSystemBufferHolder::DiscardBuffer(uint64_t block, uint64_t count) {
   const Common::ScopedLock lock(mutex_);
-  const auto found = buffers_.find(block);
-  if (found != buffers_.end() && found->second->references == 0) cache_->Free(*found->second);
+  for (auto next = buffers_.lower_bound(block);
+       next != buffers_.end() && next->first - block < count;) {
+    Buffer& buffer = *next++->second;
+    if (buffer.references == 0) cache_->Free(buffer);
+  }
 }
 
 void FileSystemBufferHolder::DiscardAllBuffers() {

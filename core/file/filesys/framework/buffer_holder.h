@@ -64,8 +64,9 @@ class FileSystemBufferHolder {
   // is cached already.
   BufferRef InsertBuffer(BufferPtr buffer, uint64_t block, uint32_t block_count);
 
-  // Forgets a run without writing it, unless somebody holds a reference.
-  void DiscardBuffer(uint64_t block);
+  // Forgets the runs that begin in these blocks without writing them, unless somebody holds a
+  // reference.
+  void DiscardBuffer(uint64_t block, uint64_t count = 1);
   void DiscardAllBuffers();  // referenced ones too
   // Writes what has changed. Does nothing while a write-back of this holder already runs.
   void FlushBuffers();
@@ -164,6 +165,8 @@ class FileSystemBufferHolder::BufferRef {
     buffer_->MarkChanged(order);
     return found;
   }
+  // Changed, and nothing on the disk leads to it yet.
+  bool IsWrittenFirst() const { return buffer_->dirty && buffer_->order == kWriteFirst; }
   // Changed, and the disk gets it after all others. What moves here from another run would be in
   // neither of them for a moment: flush before.
   bool IsWrittenLast() const { return buffer_->dirty && buffer_->order == kWriteLast; }

@@ -14,11 +14,23 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/attribute"};
 
 constexpr uint64_t kMaxUnitSize = 1 << 20;
 
+uint32_t FindPieceSize(const BaseFileRecord& record, uint32_t type, const std::u16string& name) {
+  const NTFSDriver& driver = record.Driver();
+  if (type == kIndexAllocation) return driver.PieceSize(driver.IndexBlockSize());
+  const bool has_records = record.Number() == kMftRecord || record.Number() == kMirrorRecord;
+  return has_records && type == kData && name.empty() ? driver.PieceSize(driver.RecordSize())
+                                                      : driver.ClusterSize();
+}
+
 }  // namespace
 
 Attribute::Attribute(BaseFileRecord& record, uint32_t type, const std::u16string& name,
                      const AttributeHeader& header)
-    : record_(record), driver_(record.Driver()), type_(type), name_(name) {
+    : record_(record),
+      driver_(record.Driver()),
+      type_(type),
+      name_(name),
+      piece_size_(FindPieceSize(record, type, name)) {
   TakeHeader(header);
 }
 
@@ -94,10 +106,21 @@ void Attribute::Refresh(const AttributeHeader& header, size_t parts) {
   }
 }
 
-FileSystemDriver::BufferRef Attribute::GetCluster(uint64_t vcn) {
-  const Run& run = FindRun(vcn);
+// Where the piece begins that holds this byte.
+uint64_t Attribute::FindBlock(uint64_t offset) {
+  const Run& run = FindRun(offset / driver_.ClusterSize());
   Require(!run.IsHole(), kHere.At());
-  return driver_.GetCluster(run.lcn + (vcn - run.vcn));
+  const uint64_t start = (run.lcn - run.vcn) * driver_.ClusterSize() + offset;
+  return start / piece_size_ * piece_size_ / driver_.BlockSize();
+}
+
+FileSystemDriver::BufferRef Attribute::GetPiece(uint64_t offset, bool no_read) {
+  return driver_.GetPiece(FindBlock(offset), piece_size_, no_read);
+}
+
+bool Attribute::IsNew(uint64_t offset) {
+  const auto piece = driver_.FindBuffer(FindBlock(offset));
+  return piece && piece.IsWrittenFirst();
 }
 
 uint32_t Attribute::Read(uint64_t offset, uint32_t count, void* buffer) {
@@ -160,10 +183,10 @@ void Attribute::ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t*
         memset(to, 0, moved);
         *done += uint32_t(moved);
       } else if (cached) {
-        ReadClusters(to, position, moved);
+        ReadPieces(to, position, moved);
         *done += uint32_t(moved);
       } else {
-        driver_.ReadBytes(to, position, moved, driver_.SectorsPerCluster(), 0, done);
+        driver_.ReadBytes(to, position, moved, piece_size_ / driver_.BlockSize(), 0, done);
       }
     }
     to += moved;
@@ -172,13 +195,13 @@ void Attribute::ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t*
   }
 }
 
-void Attribute::ReadClusters(uint8_t* to, uint64_t position, uint64_t count) {
-  const uint64_t cluster_size = driver_.ClusterSize();
+void Attribute::ReadPieces(uint8_t* to, uint64_t position, uint64_t count) {
   while (count) {
-    const uint64_t skipped = position % cluster_size;
-    const uint64_t moved = std::min(count, cluster_size - skipped);
-    const auto cluster = driver_.GetCluster(position / cluster_size);
-    memcpy(to, cluster.Data() + skipped, moved);
+    const uint64_t skipped = position % piece_size_;
+    const uint64_t moved = std::min(count, piece_size_ - skipped);
+    const auto piece =
+        driver_.GetPiece((position - skipped) / driver_.BlockSize(), piece_size_, false);
+    memcpy(to, piece.Data() + skipped, moved);
     to += moved;
     position += moved;
     count -= moved;

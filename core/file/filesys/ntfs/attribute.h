@@ -46,14 +46,20 @@ class Attribute {
   uint64_t GetFirstSector();
   // The byte ranges that aren't holes.
   std::map<uint64_t, uint64_t> GetAllocationMap(uint64_t offset, uint64_t length);
-  // Of a value that lies in clusters.
-  FileSystemDriver::BufferRef GetCluster(uint64_t vcn);
+
+  // How the cache has a value that lies in clusters: by whole ones, or by what is written alone,
+  // such as a record.
+  uint32_t PieceSize() const { return piece_size_; }
+  FileSystemDriver::BufferRef GetPiece(uint64_t offset, bool no_read = false);
+  // Whether nothing on the disk leads to the piece yet.
+  bool IsNew(uint64_t offset);
 
   // --- Changes
 
   // What the driver itself works with, through the cache. The value grows when the bytes don't lie
   // within it. When it raises, nothing has changed.
-  void Write(uint64_t offset, Bytes bytes);
+  void Write(uint64_t offset, Bytes bytes,
+             FileSystemDriver::WriteOrder order = FileSystemDriver::kWriteFirst);
   // File data, as FileObject::Write. On a full volume it may write less.
   void WriteData(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
   // New bytes count as zeros. When it raises, nothing has changed.
@@ -70,7 +76,8 @@ class Attribute {
   const Run& FindRun(uint64_t vcn);
   void ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
                 uint64_t filled);
-  void ReadClusters(uint8_t* to, uint64_t position, uint64_t count);
+  uint64_t FindBlock(uint64_t offset);
+  void ReadPieces(uint8_t* to, uint64_t position, uint64_t count);
   uint64_t CountStored(uint64_t vcn, uint64_t most);
   void ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t* done);
   void ReadCompressedUnit(uint64_t start, uint64_t stored, std::span<uint8_t> target);
@@ -91,6 +98,7 @@ class Attribute {
   NTFSDriver& driver_;
   const uint32_t type_;
   const std::u16string name_;
+  const uint32_t piece_size_;
   uint16_t flags_ = 0;
   bool resident_ = true;
   std::vector<uint8_t> value_;

@@ -36,7 +36,7 @@ void Attribute::RefuseChange(const Common::Failure& failure) const {
   if (!resident_ && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
 }
 
-void Attribute::Write(uint64_t offset, Bytes bytes) {
+void Attribute::Write(uint64_t offset, Bytes bytes, FileSystemDriver::WriteOrder order) {
   if (bytes.empty()) return;
   const uint64_t end = offset + bytes.size();
   CheckGrowth(end);
@@ -50,22 +50,21 @@ void Attribute::Write(uint64_t offset, Bytes bytes) {
   RefuseChange(Common::kWriteFailed);
   if (end > allocated_) AddClusters(end, false);
   FillUpTo(offset);
-  const uint64_t cluster_size = driver_.ClusterSize();
-  while (!bytes.empty()) {
-    const uint64_t vcn = offset / cluster_size;
-    const uint64_t skipped = offset % cluster_size;
-    const size_t count = std::min<size_t>(bytes.size(), cluster_size - skipped);
-    const Run& run = FindRun(vcn);
-    if (run.IsHole()) throw Common::Error(kHere.At(), Common::kWriteFailed);
-    const uint64_t start = vcn * cluster_size;
-    const uint64_t filled = std::clamp(initialized_, start, start + cluster_size) - start;
-    const uint64_t sectors = driver_.SectorsPerCluster();
-    auto cluster = driver_.GetBuffer((run.lcn + (vcn - run.vcn)) * sectors, sectors, filled == 0);
-    uint8_t* const data = cluster.Change();
-    memset(data + filled, 0, cluster_size - filled);
+  std::vector<FileSystemDriver::BufferRef> pieces;
+  const uint64_t start = offset - offset % piece_size_;
+  for (uint64_t next = start; next < end; next += piece_size_) {
+    pieces.push_back(GetPiece(next, next >= initialized_));
+  }
+  for (uint64_t next = start; FileSystemDriver::BufferRef & piece : pieces) {
+    const uint64_t filled = std::clamp(initialized_, next, next + piece_size_) - next;
+    const uint64_t skipped = offset - next;
+    const size_t count = std::min<size_t>(bytes.size(), piece_size_ - skipped);
+    uint8_t* const data = piece.Change(order);
+    memset(data + filled, 0, piece_size_ - filled);
     std::ranges::copy(bytes.first(count), data + skipped);
     bytes = bytes.subspan(count);
     offset += count;
+    next += piece_size_;
   }
   if (end > initialized_) StoreSizes(std::max(size_, end), end);
 }
@@ -210,24 +209,24 @@ void Attribute::StoreSizes(uint64_t size, uint64_t initialized) {
   initialized_ = initialized;
 }
 
-// Before a write there: zeros from the initialized size to the cluster that it begins in.
+// Before a write there: zeros from the initialized size to the piece that it begins in.
 void Attribute::FillUpTo(uint64_t offset) {
-  const uint64_t cluster_size = driver_.ClusterSize();
-  const uint64_t end = offset / cluster_size * cluster_size;
+  const uint64_t end = offset / piece_size_ * piece_size_;
   if (initialized_ >= end) return;
-  uint64_t vcn = initialized_ / cluster_size;
-  if (const uint64_t used = initialized_ % cluster_size) {
-    memset(GetCluster(vcn).Change() + used, 0, cluster_size - used);
-    ++vcn;
+  uint64_t next = initialized_;
+  if (const uint64_t used = next % piece_size_) {
+    memset(GetPiece(next).Change(FileSystemDriver::kWriteFirst) + used, 0, piece_size_ - used);
+    next += piece_size_ - used;
   }
-  while (vcn < end / cluster_size) {
-    const Run& run = FindRun(vcn);
-    const uint64_t count = std::min(run.End(), end / cluster_size) - vcn;
-    const uint64_t sectors = driver_.SectorsPerCluster();
+  const uint64_t cluster_size = driver_.ClusterSize();
+  while (next < end) {
+    const Run& run = FindRun(next / cluster_size);
+    const uint64_t count = std::min(run.End() * cluster_size, end) - next;
     if (!run.IsHole()) {
-      driver_.WriteZeros((run.lcn + (vcn - run.vcn)) * sectors, count * sectors);
+      const uint64_t start = (run.lcn - run.vcn) * cluster_size + next;
+      driver_.WriteZeros(start / driver_.BlockSize(), count / driver_.BlockSize());
     }
-    vcn += count;
+    next += count;
   }
   StoreSizes(std::max(size_, end), end);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/file/filesys/ntfs/checks.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 namespace {
@@ -71,7 +72,7 @@ uint64_t Bitmap::Free(uint64_t first, uint64_t count) {
       freed += (window[bit / 8] & mask) != 0;
       window[bit / 8] &= uint8_t(~mask);
     }
-    value_->Write(start, window);
+    value_->Write(start, window, kWriteFreedBits);
     first += bits;
     count -= bits;
   }

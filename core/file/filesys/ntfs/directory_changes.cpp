@@ -3,6 +3,7 @@
 
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/file.h"
+#include "core/file/filesys/ntfs/mft.h"
 #include "core/file/filesys/ntfs/name_change.h"
 #include "core/file/filesys/ntfs/reparse.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
@@ -152,6 +153,8 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
   auto& new_directory = static_cast<NTFSDirectory&>(*target);
   new_directory.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
+  const bool leaves = &new_directory != this;
+  if (leaves) driver_.BeginMove(Record());
   const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
   const std::vector<NameValue> old = FindLink(change.Names(), key);
@@ -161,6 +164,7 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
   change.Add(new_directory.Tree(), MakeName(header, new_name));
   for (const NameValue& old_name : old) change.Remove(Tree(), old_name);
   change.Store();
+  if (leaves) driver_.Table().WriteLast(Record().Number());
 }
 
 void NTFSDirectory::CreateHardLink(const std::u16string& new_name,

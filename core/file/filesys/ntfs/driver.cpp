@@ -80,6 +80,25 @@ void NTFSDriver::IOCTL(ioctl_request* request) {
   }
 }
 
+// All of a cluster are read at once.
+FileSystemDriver::BufferRef NTFSDriver::GetPiece(uint64_t block, uint32_t size, bool no_read) {
+  const uint32_t count = size / BlockSize();
+  const uint32_t sectors = SectorsPerCluster();
+  if (count == sectors || no_read || FindBuffer(block)) return GetBuffer(block, count, no_read);
+  const uint64_t start = block / sectors * sectors;
+  const BufferPtr cluster = NewBuffer(cluster_size_, BlockSize());
+  ReadNoCache(cluster->data, start, sectors, sectors, 0);
+  BufferRef wanted;
+  for (uint32_t i = 0; i < sectors; i += count) {
+    if (FindBuffer(start + i)) continue;
+    BufferPtr piece = NewBuffer(size, BlockSize());
+    memcpy(piece->data, cluster->data + i * BlockSize(), size);
+    BufferRef inserted = InsertBuffer(std::move(piece), start + i, count);
+    if (start + i == block) wanted = std::move(inserted);
+  }
+  return wanted;
+}
+
 RecordBytes NTFSDriver::ReadFileRecord(uint64_t number) {
   Require(!!mft_, kHere.At());  // the table must be found by its own first record
   return mft_->Read(number);

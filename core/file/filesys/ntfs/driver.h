@@ -40,6 +40,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   bool CanRestore() override { return true; }
   void IOCTL(ioctl_request* request) override;
   void PrepareToWrite() override;
+  void WriteBack() override;
+  void Free(uint32_t kind, uint64_t first, uint64_t count) override;
 
   // --- For the volume's files and directories
 
@@ -49,9 +51,11 @@ class NTFSDriver : public FileSystemDriverWindows {
   uint32_t RecordSize() const { return record_size_; }
   uint32_t IndexBlockSize() const { return index_block_size_; }
   uint32_t LargestAttribute() const;  // what a record has room for
-  BufferRef GetCluster(uint64_t cluster) {
-    return GetBuffer(cluster * SectorsPerCluster(), SectorsPerCluster());
+  // What is written by itself is cached by itself, but never in more than a cluster.
+  uint32_t PieceSize(uint32_t wanted) const {
+    return std::min(cluster_size_, std::max(wanted, BlockSize()));
   }
+  BufferRef GetPiece(uint64_t block, uint32_t size, bool no_read);
   const UpcaseTable& Upcase() const { return *upcase_; }
 
   // Raises "The file is corrupted." when the record has been given to another file since.
@@ -80,9 +84,13 @@ class NTFSDriver : public FileSystemDriverWindows {
   ExtendIndex* ReparsePoints();
   // Free clusters, perhaps fewer than wanted, in runs without VCNs.
   std::vector<ntfs::Run> TakeClusters(uint64_t count);
-  void FreeClusters(const std::vector<ntfs::Run>& runs);  // and skips the holes
+  void FreeClusters(const std::vector<ntfs::Run>& runs);       // that nothing leads to
+  void FreeClustersLater(const std::vector<ntfs::Run>& runs);  // and skips the holes
+  // Before a file leaves this directory for another one, which must have it first. Both can't wait
+  // for each other, nor for a third one: so there's only one at a time that loses files.
+  void BeginMove(const BaseFileRecord& from);
   // Fills new clusters, through the cache. What the value leaves free becomes zeros.
-  void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value);
+  void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value, uint32_t piece_size);
   // What the volume allows for this type of attribute, or null.
   const AttributeDefinition* FindDefinition(uint32_t type);
   bool MayLeaveRecord(uint32_t type);
@@ -125,6 +133,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::unique_ptr<SecureStorage> secure_storage_;
   std::map<uint64_t, NTFSFile*> opened_objects_;
   std::optional<uint64_t> free_clusters_;  // once somebody asked
+  std::optional<uint64_t> moved_from_;     // a directory, since the last flush
   bool protects_system_files_ = true;
 };
 

@@ -10,6 +10,7 @@
 #include "core/file/filesys/ntfs/journal.h"
 #include "core/file/filesys/ntfs/mft.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 namespace {
@@ -18,22 +19,18 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 
 }  // namespace
 
+// The mark is the last that is written, and the first.
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
-  // Whatever fails, the volume goes on to count as dirty, so that its own system checks it.
-  try {
-    mft_->GiveBackSpare();
-    Flush();
-    if (!marked_dirty_) return;
-    try {
-      SetVolumeFlags(kVolumeIsDirty, 0);
-      Flush();
-    } catch (const Common::Error&) {
-      SetVolumeFlags(0, kVolumeIsDirty);
-      Flush();
-    }
-  } catch (const Common::Error&) {
-  }
+  Run([&] { mft_->GiveBackSpare(); });
+  if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
+  const Common::Error error = Run([&] {
+    SetVolumeFlags(kVolumeIsDirty, 0);
+    mft_->WriteLast(kVolumeRecord);  // even after its copy
+  });
+  if (error.Code() == 0 && FlushAtEnd()) return;
+  Run([&] { SetVolumeFlags(0, kVolumeIsDirty); });
+  FlushAtEnd();
 }
 
 // After a power cut the volume's own system must check it, since no journal tells what was changed.
@@ -44,10 +41,31 @@ void NTFSDriver::PrepareToWrite() {
   if (!journal.IsDone()) throw Common::Error(kHere.At(), Common::kReadOnly);
   // A disk that can't be written shall say so before anything has changed in memory.
   TestWriting();
-  journal.Reset();
   if (!marked_dirty_) marked_dirty_ = !(SetVolumeFlags(0, kVolumeIsDirty) & kVolumeIsDirty);
   FlushBuffers();
+  journal.Reset();
+  FlushBuffers();
   FlushDisk();
+}
+
+void NTFSDriver::WriteBack() {
+  FileSystemDriverWindows::WriteBack();
+  moved_from_.reset();
+}
+
+void NTFSDriver::BeginMove(const BaseFileRecord& from) {
+  if (moved_from_ && moved_from_ != from.Number()) FlushBuffers();
+  moved_from_ = from.Number();
+}
+
+void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
+  if (kind == kFreedIndexBlocks) {
+    ITreeT::FreeBlocks(*GetRecord(ITreeT::FileOfBlocks(first)), first, count);
+  } else if (kind == kFreedRecords) {
+    mft_->Free(first, count);
+  } else {
+    FreeClusters({{first, 0, count}});
+  }
 }
 
 // Returns the old ones.
@@ -122,23 +140,32 @@ std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count) {
 }
 
 void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
+  const uint64_t sectors = SectorsPerCluster();
   for (const ntfs::Run& run : runs) {
-    if (run.IsHole()) continue;
     const uint64_t freed = Clusters().Free(run.lcn, run.length);
     if (free_clusters_) *free_clusters_ += freed;
+    // Who takes them next may want them in other pieces.
+    DiscardBuffer(run.lcn * sectors, run.length * sectors);
   }
 }
 
-void NTFSDriver::WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value) {
-  const uint64_t sectors = SectorsPerCluster();
+void NTFSDriver::FreeClustersLater(const std::vector<ntfs::Run>& runs) {
   for (const ntfs::Run& run : runs) {
-    for (uint64_t i = 0; i < run.length; ++i) {
-      auto cluster = GetBuffer((run.lcn + i) * sectors, sectors, true);
-      const Bytes piece = value.first(std::min<size_t>(value.size(), cluster_size_));
-      uint8_t* const data = cluster.Change();
-      std::ranges::copy(piece, data);
-      memset(data + piece.size(), 0, cluster_size_ - piece.size());
-      value = value.subspan(piece.size());
+    if (!run.IsHole()) FreeLater(kFreedClusters, run.lcn, run.length);
+  }
+}
+
+void NTFSDriver::WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value,
+                               uint32_t piece_size) {
+  const uint32_t sectors = piece_size / BlockSize();
+  for (const ntfs::Run& run : runs) {
+    const uint64_t end = (run.lcn + run.length) * SectorsPerCluster();
+    for (uint64_t block = run.lcn * SectorsPerCluster(); block < end; block += sectors) {
+      const Bytes bytes = value.first(std::min<size_t>(value.size(), piece_size));
+      uint8_t* const data = GetPiece(block, piece_size, true).Change(kWriteFirst);
+      std::ranges::copy(bytes, data);
+      memset(data + bytes.size(), 0, piece_size - bytes.size());
+      value = value.subspan(bytes.size());
     }
   }
 }

@@ -20,6 +20,7 @@ class ExtendIndex {
               uint32_t words);
 
   bool Exists() const { return tree_.has_value(); }
+  bool Find(Bytes key) { return bool(tree_->FindNode(key)); }
   void Insert(Bytes key);  // unless it's there
   void Remove(Bytes key);  // if it's there
 

@@ -6,6 +6,7 @@
 
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 namespace {
@@ -171,24 +172,30 @@ void FileLayout::SizeList() {
     reinterpret_cast<AttributeHeader&>(*list->bytes.data()).instance = instance;
     return;
   }
-  NonresidentHeader& header = NonresidentOf(list->bytes);
   const uint64_t clusters = driver_.ClustersOf(size);
-  const uint64_t present = header.highest_vcn + 1;
+  const uint64_t present = NonresidentOf(list->bytes).highest_vcn + 1;
   if (clusters > present) {
     RunList runs;
     runs.Decode(MappingPairsOf(list->bytes), present);
     for (const Run& run : TakeClusters(clusters - present, clusters - present))
       runs.Append(run.lcn, run.length);
-    uint64_t end = 0;
-    const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
-    if (end < clusters) throw Common::Error(kHere.At(), Common::kDiskFull);
-    AttributeRecord longer = MakeNonresident(kAttributeList, {}, 0, 0, end, pairs);
-    NonresidentOf(longer).instance = header.instance;
-    NonresidentOf(longer).allocated = end * driver_.ClusterSize();
-    list->bytes = std::move(longer);
+    SetListRuns(*list, runs);
   }
   NonresidentOf(list->bytes).size = size;
   NonresidentOf(list->bytes).initialized = size;
+}
+
+void FileLayout::SetListRuns(Part& list, const RunList& runs) {
+  const NonresidentHeader old = NonresidentOf(list.bytes);
+  uint64_t end = 0;
+  const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
+  if (end < runs.End()) throw Common::Error(kHere.At(), Common::kDiskFull);
+  list.bytes = MakeNonresident(kAttributeList, {}, 0, 0, end, pairs);
+  NonresidentHeader& header = NonresidentOf(list.bytes);
+  header.instance = old.instance;
+  header.allocated = end * driver_.ClusterSize();
+  header.size = old.size;
+  header.initialized = old.initialized;
 }
 
 // Moves one attribute out of a record that is too full: a large one if there is one.
@@ -263,12 +270,17 @@ uint64_t FileLayout::FindRoom(const Part& part) {
       return record;
     }
   }
+  const uint64_t record = TakeRecord();
+  if (part.Length() > Capacity(record)) throw Common::Error(kHere.At(), Common::kDiskFull);
+  return record;
+}
+
+uint64_t FileLayout::TakeRecord() {
   const bool is_first = records_.size() == 1;
   auto [number, image] = driver_.Table().Take(IsMft(), is_first);
   new_records_.push_back(number);
   reinterpret_cast<RecordHeader&>(*image.data()).base_record = file_.GetFileReference();
   records_[number] = std::move(image);
-  if (part.Length() > Capacity(number)) throw Common::Error(kHere.At(), Common::kDiskFull);
   return number;
 }
 
@@ -279,7 +291,7 @@ void FileLayout::MoveToClusters(Part& part) {
   const uint64_t clusters = driver_.ClustersOf(value.size());
   RunList runs;
   for (const Run& run : TakeClusters(clusters, clusters)) runs.Append(run.lcn, run.length);
-  driver_.WriteClusters(runs.Runs(), value);
+  driver_.WriteClusters(runs.Runs(), value, driver_.ClusterSize());
   uint64_t end = 0;
   const std::vector<uint8_t> pairs = runs.Encode(end, ~size_t(0));
   AttributeRecord outside =
@@ -364,10 +376,47 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
   return image;
 }
 
+// The list stays as the disk knows it, and another one is made.
+void FileLayout::RenewList() {
+  const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
+  if (list == parts_.end() || list->IsResident()) return;
+  const uint64_t clusters = NonresidentOf(list->bytes).highest_vcn + 1;
+  RunList old;
+  old.Decode(MappingPairsOf(list->bytes), clusters);
+  const auto first = driver_.FindBuffer(old.Find(0).lcn * driver_.SectorsPerCluster());
+  if (first && first.IsWrittenFirst()) return;
+  RunList runs;
+  for (const Run& run : TakeClusters(clusters, clusters)) runs.Append(run.lcn, run.length);
+  SetListRuns(*list, runs);
+  FreeLater(old.Runs());
+}
+
+// So do the records that continue the first one. Those of the table itself can't lie elsewhere.
+void FileLayout::RenewRecords() {
+  if (IsMft()) return;
+  std::vector<uint64_t> changed;
+  for (const auto& [record, header] : records_) {
+    const RecordBytes* const old = file_.FindRecordBytes(record);
+    if (record == file_.Number() || !old || driver_.Table().IsNew(record)) continue;
+    if (MakeImage(record) != *old) changed.push_back(record);
+  }
+  for (const uint64_t record : changed) {
+    if (std::ranges::count(parts_, record, &Part::record) == 0) continue;
+    const uint64_t renewed = TakeRecord();
+    auto& header = reinterpret_cast<RecordHeader&>(*records_[renewed].data());
+    header.next_instance = HeaderOf(records_[record]).next_instance;
+    for (Part& part : parts_) {
+      if (part.record == record) part.record = renewed;
+    }
+  }
+}
+
 void FileLayout::Store() {
+  RenewList();
   Place();
   Sort();
   NumberInstances();
+  RenewRecords();
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
   std::vector<uint8_t> list_value;
   RunList list_runs;
@@ -405,8 +454,10 @@ void FileLayout::Store() {
   std::vector<BaseFileRecord::StoredPart> stored;
   for (const Part& part : parts_) stored.push_back({part.record, &AttributeOf(part.bytes)});
   file_.TakeRecords(std::move(images), stored);
-  driver_.FreeClusters(freed_);
-  for (const uint64_t record : emptied) driver_.Table().Free(record);
+  driver_.Complete([&] {
+    driver_.FreeClustersLater(freed_);
+    for (const uint64_t record : emptied) driver_.FreeLater(kFreedRecords, record);
+  });
 }
 
 }  // namespace ntfs

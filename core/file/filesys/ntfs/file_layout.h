@@ -56,13 +56,17 @@ class FileLayout {
   Usage CountUsage() const;
   void Place();
   void SizeList();
+  void SetListRuns(Part& list, const RunList& runs);
   void Relieve(uint64_t record);
   bool Move(Part& part);
   void SplitMftData(Part& part);
   uint64_t FindRoom(const Part& part);
+  uint64_t TakeRecord();
   void MoveToClusters(Part& part);
   void Sort();
   void NumberInstances();
+  void RenewList();
+  void RenewRecords();
   std::vector<uint8_t> MakeList() const;
   RecordBytes MakeImage(uint64_t record) const;
 

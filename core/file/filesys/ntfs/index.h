@@ -56,6 +56,11 @@ class ITreeT {
   static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
                                        CollationRule rule);
 
+  // Blocks of any index that the disk has forgotten, as they were given to the driver to be freed.
+  // Their numbers tell the record of their file, and which of its indexes it is.
+  static uint64_t FileOfBlocks(uint64_t first) { return first >> 32; }
+  static void FreeBlocks(BaseFileRecord& record, uint64_t first, uint64_t count);
+
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
 
@@ -68,6 +73,10 @@ class ITreeT {
 
   template <class Operation>
   void Run(Operation&& operation);
+  bool IsNew(uint64_t vcn);
+  std::vector<Step> PathTo(uint64_t vcn);
+  void MoveKnownBlocks();
+  void FreeBlock(uint64_t vcn);
   IndexNode& Edit(uint64_t vcn);
   void InsertEntry(const LooseEntry& entry);
   void InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode);

@@ -17,6 +17,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/index_changes"};
 
 constexpr uint32_t kRootStart = offsetof(IndexRoot, node);
 constexpr uint32_t kBitmapStep = 8;  // bytes that the bitmap grows by
+constexpr uint32_t kBlockBits = 28;  // of a block's number, when it's to be freed
 
 // An empty one.
 std::vector<uint8_t> MakeBlock(uint32_t size, uint64_t vcn) {
@@ -62,14 +63,13 @@ void ITreeT::Run(Operation&& operation) {
   change_.emplace();
   try {
     operation();
+    MoveKnownBlocks();
     Store();
   } catch (...) {
     const Change failed = std::move(*change_);
     change_.reset();
-    if (allocation_ && !failed.created.empty()) {
-      const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
-      Bitmap bitmap(bits, 8 * bits->Size());
-      for (const uint64_t vcn : failed.created) bitmap.Free(vcn / vcns_per_block_, 1);
+    if (allocation_) {
+      for (const uint64_t vcn : failed.created) FreeBlock(vcn);
     }
     throw;
   }
@@ -84,11 +84,81 @@ void ITreeT::Run(Operation&& operation) {
   change_.reset();
   ++generation_;
   if (dropped.empty()) return;
+  record_.Driver().Complete([&] {
+    const auto names = record_.GetAttributeNames(kIndexRoot);
+    const auto index = uint64_t(std::ranges::find(names, name_) - names.begin());
+    for (const uint64_t vcn : dropped) {
+      blocks_.erase(vcn);
+      if (IsNew(vcn)) {
+        FreeBlock(vcn);
+      } else {
+        const uint64_t number =
+            record_.Number() << 32 | index << kBlockBits | vcn / vcns_per_block_;
+        record_.Driver().FreeLater(kFreedIndexBlocks, number);
+      }
+    }
+  });
+}
+
+void ITreeT::FreeBlock(uint64_t vcn) {
   const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
-  Bitmap bitmap(bits, 8 * bits->Size());
-  for (const uint64_t vcn : dropped) {
-    blocks_.erase(vcn);
-    bitmap.Free(vcn / vcns_per_block_, 1);
+  Bitmap(bits, 8 * bits->Size()).Free(vcn / vcns_per_block_, 1);
+}
+
+void ITreeT::FreeBlocks(BaseFileRecord& record, uint64_t first, uint64_t count) {
+  const uint64_t index = uint32_t(first) >> kBlockBits;
+  const AttributeRef bits =
+      record.NeedAttribute(kBitmap, record.GetAttributeNames(kIndexRoot).at(index));
+  Bitmap(bits, 8 * bits->Size()).Free(first % (1 << kBlockBits), count);
+}
+
+// Whether nothing on the disk leads to the block yet, so that it may change where it lies.
+bool ITreeT::IsNew(uint64_t vcn) {
+  if (change_ && std::ranges::count(change_->created, vcn)) return true;
+  return allocation_->IsNew(vcn / vcns_per_block_ * block_size_);
+}
+
+// From the root to the first entry of the block. Any key in or below it shows the way.
+std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
+  Position below{{{vcn, 0}}};
+  while (!Node(below.path.back().vcn).HasKeys()) {
+    Require(Node(below.path.back().vcn).HasSubnodes(), kHere.At());
+    Descend(below);
+  }
+  std::vector<Step> path = Place(Key(below), true).path;
+  while (!path.empty() && path.back().vcn != vcn) path.pop_back();
+  Require(!path.empty(), kHere.At());
+  return path;
+}
+
+// A block that the disk knows stays as it is there. What becomes of it goes to a new one, and so do
+// the blocks above it: up to the root, with which all changes at once.
+void ITreeT::MoveKnownBlocks() {
+  std::vector<uint64_t> known;
+  for (const auto& [vcn, node] : change_->nodes) {
+    if (vcn != kRoot && !IsNew(vcn)) known.push_back(vcn);
+  }
+  for (const uint64_t changed : known) {
+    if (!change_->nodes.contains(changed)) continue;  // moved with one below it
+    std::vector<Step> path = PathTo(changed);
+    for (; path.back().vcn != kRoot && !IsNew(path.back().vcn); path.pop_back()) {
+      const uint64_t old = path.back().vcn;
+      uint64_t vcn;
+      try {
+        vcn = CreateIndexBuffer();
+      } catch (const Common::Error& error) {
+        // Even on a full disk files can be removed.
+        if (error.Code() != Common::kDiskFull.code) throw;
+        break;
+      }
+      IndexNode node = Node(old);
+      node.SetVcn(vcn);
+      change_->nodes.insert_or_assign(vcn, std::move(node));
+      change_->nodes.erase(old);
+      change_->dropped.push_back(old);
+      const Step& above = path[path.size() - 2];
+      Edit(above.vcn).SetSubnode(above.offset, vcn);
+    }
   }
 }
 
@@ -294,7 +364,12 @@ void ITreeT::Store() {
 
   JointWrite write;
   for (const auto& [vcn, block] : blocks) {
-    write.Add(*allocation_, vcn / vcns_per_block_ * block_size_, block);
+    const uint64_t offset = vcn / vcns_per_block_ * block_size_;
+    if (IsNew(vcn)) {
+      write.AddNew(*allocation_, offset, block);
+    } else {
+      write.Add(*allocation_, offset, block, FileSystemDriver::kWriteLast);
+    }
   }
   const auto root = change_->nodes.find(kRoot);
   if (root != change_->nodes.end()) {
@@ -322,7 +397,7 @@ void ITreeT::StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& bl
   for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {
     runs.Append(run.lcn, run.length);
   }
-  driver.WriteClusters(runs.Runs(), value);
+  driver.WriteClusters(runs.Runs(), value, driver.PieceSize(driver.IndexBlockSize()));
   uint64_t end = 0;
   AttributeRecord allocation = MakeNonresident(kIndexAllocation, name_, 0, 0, clusters,
                                                runs.Encode(end, driver.LargestAttribute()));

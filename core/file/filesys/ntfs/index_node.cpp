@@ -101,6 +101,10 @@ void IndexNode::SetKey(uint32_t offset, Bytes key) {
   std::ranges::copy(key, entries_.begin() + offset + sizeof(IndexEntry));
 }
 
+void IndexNode::SetVcn(uint64_t vcn) {
+  reinterpret_cast<IndexBlock*>(start_.data())->vcn = vcn;
+}
+
 void IndexNode::SetHasSubnodes(bool value) {
   reinterpret_cast<NodeHeader*>(&start_[header_offset_])->flags = value ? kInnerNode : 0;
 }

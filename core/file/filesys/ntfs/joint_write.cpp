@@ -4,16 +4,27 @@
 
 namespace ntfs {
 
-void JointWrite::Add(FileSystemDriver::BufferRef cluster, uint32_t offset, Bytes bytes) {
-  targets_.push_back({std::move(cluster), offset, bytes});
+void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order) {
+  Add(value, offset, bytes, order, false);
 }
 
-void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes) {
-  const uint64_t cluster_size = value.ClusterSize();
+void JointWrite::AddNew(Attribute& value, uint64_t offset, Bytes bytes) {
+  Add(value, offset, bytes, FileSystemDriver::kWriteFirst, true);
+}
+
+void JointWrite::AddNew(FileSystemDriver::BufferRef piece, Bytes bytes) {
+  targets_.push_back({std::move(piece), 0, bytes, FileSystemDriver::kWriteFirst});
+}
+
+void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order,
+                     bool is_new) {
+  const uint32_t piece_size = value.PieceSize();
   while (!bytes.empty()) {
-    const auto skipped = uint32_t(offset % cluster_size);
-    const size_t count = std::min<size_t>(bytes.size(), cluster_size - skipped);
-    Add(value.GetCluster(offset / cluster_size), skipped, bytes.first(count));
+    const auto skipped = uint32_t(offset % piece_size);
+    const size_t count = std::min<size_t>(bytes.size(), piece_size - skipped);
+    const bool is_whole = count == piece_size;
+    targets_.push_back(
+        {value.GetPiece(offset, is_new && is_whole), skipped, bytes.first(count), order});
     bytes = bytes.subspan(count);
     offset += count;
   }
@@ -21,7 +32,7 @@ void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes) {
 
 void JointWrite::Write() noexcept {
   for (Target& target : targets_) {
-    std::ranges::copy(target.bytes, target.cluster.Change() + target.offset);
+    std::ranges::copy(target.bytes, target.piece.Change(target.order) + target.offset);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/file/filesys/ntfs/attribute.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 
@@ -11,16 +12,21 @@ namespace ntfs {
 class JointWrite {
  public:
   // Within a value that lies in clusters.
-  void Add(Attribute& value, uint64_t offset, Bytes bytes);
-  void Add(FileSystemDriver::BufferRef cluster, uint32_t offset, Bytes bytes);
+  void Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order);
+  // To a place that nothing leads to yet, whatever is there.
+  void AddNew(Attribute& value, uint64_t offset, Bytes bytes);
+  void AddNew(FileSystemDriver::BufferRef piece, Bytes bytes);
   void Write() noexcept;
 
  private:
   struct Target {
-    FileSystemDriver::BufferRef cluster;
+    FileSystemDriver::BufferRef piece;
     uint32_t offset;
     Bytes bytes;
+    WriteOrder order;
   };
+
+  void Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order, bool is_new);
 
   std::vector<Target> targets_;
 };

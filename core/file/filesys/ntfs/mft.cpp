@@ -60,20 +60,35 @@ void Mft::OpenForChanges() {
   bitmap_.emplace(bits, std::min(data_->Size() / record_size_, 8 * bits->Size()), kFirstFree);
 }
 
+bool Mft::IsInUse(uint64_t number) {
+  RecordBytes record(sizeof(RecordHeader));
+  data_->Read(number * record_size_, uint32_t(record.size()), record.data());
+  return HeaderOf(record).flags & kRecordInUse;
+}
+
+// Nothing leads yet to one that was free. Those that continue others are always new, but for the
+// table's own, which must be there before its first one.
+WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
+  if (HeaderOf(record).base_record != 0 || !IsInUse(number)) return FileSystemDriver::kWriteFirst;
+  return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
+}
+
 void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs,
                 Bytes value) {
   OpenForChanges();
   JointWrite write;
   for (const auto& [number, record] : records) {
-    write.Add(*data_, number * record_size_, record);
+    write.Add(*data_, number * record_size_, record, OrderOf(number, record));
     if (number < mirror_->Size() / record_size_) {
-      write.Add(*mirror_, number * record_size_, record);
+      write.Add(*mirror_, number * record_size_, record, kWriteTableCopy);
     }
   }
+  const uint32_t cluster_size = driver_.ClusterSize();
   for (const Run& run : runs) {
     for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
-      const Bytes piece = value.first(std::min<size_t>(value.size(), driver_.ClusterSize()));
-      write.Add(driver_.GetCluster(run.lcn + i), 0, piece);
+      const Bytes piece = value.first(std::min<size_t>(value.size(), cluster_size));
+      const uint64_t block = (run.lcn + i) * driver_.SectorsPerCluster();
+      write.AddNew(driver_.GetPiece(block, cluster_size, false), piece);
       value = value.subspan(piece.size());
     }
   }
@@ -83,15 +98,19 @@ void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>
   for (auto& [number, record] : records) UnpatchRecord(record, sizeof(RecordHeader));
 }
 
+void Mft::WriteLast(uint64_t number) {
+  for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
+    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteLast);
+  }
+}
+
 std::optional<uint64_t> Mft::TakeNumber() {
   while (true) {
     const std::vector<Bitmap::Extent> found = bitmap_->Allocate(1);
     if (found.empty()) return std::nullopt;
     const uint64_t number = found[0].first;
     // One that's in use although its bit says otherwise stays as it is.
-    RecordBytes record(record_size_);
-    data_->Read(number * record_size_, record_size_, record.data());
-    if (!(HeaderOf(record).flags & kRecordInUse)) return number;
+    if (!IsInUse(number)) return number;
   }
 }
 
@@ -108,9 +127,7 @@ uint64_t Mft::NeedNumber() {
 // The table may have to grow before there is a spare record: when another system has used them all.
 uint64_t Mft::TakeReserved() {
   for (; next_reserved_ < kFirstFree; ++next_reserved_) {
-    RecordBytes record(record_size_);
-    data_->Read(next_reserved_ * record_size_, record_size_, record.data());
-    if (HeaderOf(record).flags & kRecordInUse) continue;
+    if (IsInUse(next_reserved_)) continue;
     bitmap_->Set(next_reserved_);
     return next_reserved_++;
   }
@@ -172,15 +189,19 @@ void Mft::GiveBackSpare() {
   spare_.reset();
 }
 
-void Mft::Free(uint64_t number) {
-  if (number < kFirstUserRecord) return;
+// May be repeated after a failure.
+void Mft::Free(uint64_t first, uint64_t count) {
   OpenForChanges();
-  std::map<uint64_t, RecordBytes> record{{number, Read(number)}};
-  RecordHeader& header = ChangeHeader(record[number]);
-  header.flags = header.flags & ~kRecordInUse;
-  header.sequence_number = header.sequence_number + 1;
-  Write(record);
-  bitmap_->Free(number, 1);
+  for (uint64_t number = first; number < first + count; ++number) {
+    if (number < kFirstUserRecord || !IsInUse(number)) continue;
+    std::map<uint64_t, RecordBytes> record{{number, Read(number)}};
+    RecordHeader& header = ChangeHeader(record[number]);
+    header.flags = header.flags & ~kRecordInUse;
+    header.sequence_number = header.sequence_number + 1;
+    Write(record);
+  }
+  const uint64_t start = std::max(first, kFirstFree);
+  if (start < first + count) bitmap_->Free(start, first + count - start);
 }
 
 }  // namespace ntfs

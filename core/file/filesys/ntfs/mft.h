@@ -6,6 +6,7 @@
 
 #include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 
@@ -18,7 +19,7 @@ class Mft {
 
   // --- Changes
 
-  // Writes records, and a value beside them into its clusters. All of them or, when it raises,
+  // Writes records, and a value beside them into its new clusters. All of them or, when it raises,
   // none. The records get the update sequence numbers that they're stored with.
   void Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs = {},
              Bytes value = {});
@@ -27,10 +28,16 @@ class Mft {
   std::pair<uint64_t, RecordBytes> Take(bool own = false, bool first_own = false);
   void GiveBack(uint64_t number);  // when nothing came of it
   void GiveBackSpare();            // at the end
-  void Free(uint64_t number);
+  void Free(uint64_t first, uint64_t count);
+  // Whether nothing on the disk leads to the record yet.
+  bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
+  // After a change of the record: the disk gets it after all others.
+  void WriteLast(uint64_t number);
 
  private:
   void OpenForChanges();
+  bool IsInUse(uint64_t number);
+  WriteOrder OrderOf(uint64_t number, const RecordBytes& record);
   std::optional<uint64_t> TakeNumber();
   uint64_t NeedNumber();
   uint64_t TakeReserved();

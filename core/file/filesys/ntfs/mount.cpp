@@ -87,9 +87,11 @@ void NTFSDriver::ReadBootSector(const BootSector& boot) {
 // The table's first record tells where the table lies.
 void NTFSDriver::OpenMft() {
   RecordBytes first(record_size_);
-  for (uint32_t offset = 0; offset < record_size_; offset += cluster_size_) {
-    memcpy(&first[offset], GetCluster(mft_cluster_ + offset / cluster_size_).Data(),
-           std::min(cluster_size_, record_size_ - offset));
+  const uint32_t piece_size = PieceSize(record_size_);
+  for (uint32_t offset = 0; offset < record_size_; offset += piece_size) {
+    const uint64_t block = mft_cluster_ * SectorsPerCluster() + offset / BlockSize();
+    memcpy(&first[offset], GetPiece(block, piece_size, false).Data(),
+           std::min(piece_size, record_size_ - offset));
   }
   UnpatchRecord(first, sizeof(RecordHeader));
   CheckRecord(first, 0);

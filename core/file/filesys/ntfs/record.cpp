@@ -81,7 +81,7 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, RecordBytes 
 
 BaseFileRecord::~BaseFileRecord() {
   try {
-    if (ends_) Delete();
+    if (ends_) driver_.Complete([&] { Delete(); });
   } catch (const Common::Error& error) {
     driver_.KeepFailure(error);
   }
@@ -184,6 +184,7 @@ void BaseFileRecord::ReadAllAttributes() {
 
 std::vector<std::vector<uint8_t>> BaseFileRecord::FileNames() {
   std::vector<std::vector<uint8_t>> names;
+  if (ends_) return names;
   const Key key{kFileName, {}};
   const auto found = attributes_.find(key);
   if (found == attributes_.end()) return names;

@@ -11,6 +11,8 @@
 
 namespace ntfs {
 
+class ExtendIndex;
+
 inline constexpr uint32_t kMaxAttributeListSize = 0x40000;
 
 // One record of the master file table, free of its update sequence.
@@ -105,6 +107,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   void StoreRecord(uint64_t number, RecordBytes bytes);
   void ReadAllRuns();
   void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
+  std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> FindListEntries();
   void Delete();
 
   NTFSDriver& driver_;

@@ -3,6 +3,7 @@
 #include "core/file/filesys/ntfs/extend_index.h"
 #include "core/file/filesys/ntfs/file_layout.h"
 #include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/write_order.h"
 
 namespace ntfs {
 namespace {
@@ -82,8 +83,15 @@ void BaseFileRecord::RemoveAttribute(uint32_t type, const std::u16string& name) 
   layout.Store();
 }
 
+// The record keeps the last name: for a while the disk may have a directory that leads there.
 void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
   FileLayout layout(*this);
+  if (names.empty()) {
+    // All that Delete needs is in memory now.
+    for (const auto& [list, key] : FindListEntries()) list->Find(key);
+    ends_ = true;
+    return;
+  }
   std::vector<AttributeRecord> records;
   for (const std::vector<uint8_t>& name : names) {
     records.push_back(MakeResident(kFileName, {}, 0, name));
@@ -91,7 +99,7 @@ void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names
   layout.Replace(kFileName, {}, 0, std::move(records));
   layout.SetHeader(uint16_t(names.size()), Header().flags);
   layout.Store();
-  ends_ = names.empty();
+  ends_ = false;
 }
 
 void BaseFileRecord::SetFlags(uint16_t flags) {
@@ -101,42 +109,49 @@ void BaseFileRecord::SetFlags(uint16_t flags) {
   StoreRecord(number_, std::move(bytes));
 }
 
-// The file and all that it holds. What fails stops none of the rest.
-void BaseFileRecord::Delete() {
-  std::vector<Run> runs;
-  std::vector<uint64_t> records{number_};
-  for (const auto& [key, entry] : attributes_) {
-    RunList list;
-    for (const Place& place : entry.places) {
-      const AttributeHeader& header = GetAttributeRecord(key, place);
-      if (!header.nonresident) continue;
-      const auto& part = static_cast<const NonresidentHeader&>(header);
-      const auto* start = reinterpret_cast<const uint8_t*>(&header);
-      list.Decode({start + part.pairs_offset, start + header.length}, part.highest_vcn + 1);
-    }
-    runs.insert(runs.end(), list.Runs().begin(), list.Runs().end());
-  }
-  for (const auto& [number, bytes] : extensions_) records.push_back(number);
-  FirstFailure failure;
-  // In these lists other systems would look for it.
-  failure.Try([&] {
-    Attribute* const id = FindAttribute({kObjectId, {}});
-    ExtendIndex* const ids = id ? driver_.ObjectIds() : nullptr;
+// In these lists other systems would look for the file.
+std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindListEntries() {
+  std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> entries;
+  if (Attribute* const id = FindAttribute({kObjectId, {}})) {
+    ExtendIndex* const ids = driver_.ObjectIds();
     std::vector<uint8_t> key(kObjectIdSize);
-    if (ids && id->Read(0, kObjectIdSize, key.data()) == kObjectIdSize) ids->Remove(key);
-  });
-  failure.Try([&] {
-    Attribute* const data = FindAttribute({kReparsePoint, {}});
-    ExtendIndex* const links = data ? driver_.ReparsePoints() : nullptr;
+    if (ids && id->Read(0, kObjectIdSize, key.data()) == kObjectIdSize) {
+      entries.emplace_back(ids, std::move(key));
+    }
+  }
+  if (Attribute* const data = FindAttribute({kReparsePoint, {}})) {
+    ExtendIndex* const links = driver_.ReparsePoints();
     little_uint32_t tag;
     if (links && data->Read(0, sizeof(tag), &tag) == sizeof(tag)) {
-      links->Remove(MakeReparseKey(tag, GetFileReference()));
+      entries.emplace_back(links, MakeReparseKey(tag, GetFileReference()));
     }
-  });
-  for (const uint64_t record : records) {
-    failure.Try([&] { driver_.Table().Free(record); });
   }
-  failure.Try([&] { driver_.FreeClusters(runs); });
+  return entries;
+}
+
+// The file and all that it holds. What fails stops none of the rest.
+void BaseFileRecord::Delete() {
+  FirstFailure failure;
+  failure.Try([&] {
+    for (const auto& [list, key] : FindListEntries()) list->Remove(key);
+  });
+  for (const auto& [key, entry] : attributes_) {
+    failure.Try([&] {
+      RunList list;
+      for (const Place& place : entry.places) {
+        const AttributeHeader& header = GetAttributeRecord(key, place);
+        if (!header.nonresident) continue;
+        const auto& part = static_cast<const NonresidentHeader&>(header);
+        const auto* start = reinterpret_cast<const uint8_t*>(&header);
+        list.Decode({start + part.pairs_offset, start + header.length}, part.highest_vcn + 1);
+      }
+      driver_.FreeClustersLater(list.Runs());
+    });
+  }
+  for (const auto& [number, bytes] : extensions_) {
+    failure.Try([&] { driver_.FreeLater(kFreedRecords, number); });
+  }
+  failure.Try([&] { driver_.FreeLater(kFreedRecords, number_); });
   failure.Raise();
 }
 

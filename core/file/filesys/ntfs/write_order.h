@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver.h"
+
+// How a power cut costs nothing that was there.
+//
+// Only the first record of a file changes where it lies. What it leads to is written anew to a free
+// place instead: the records that continue it, the list of its attributes, and each block of its
+// index with those above it. So a file changes in one step, when its record is written, and so does
+// a directory with all its names. What it led to before stays in use until then.
+//
+// A file's record is marked free, its index blocks and its clusters are, only when nothing on the
+// disk leads to them any more.
+namespace ntfs {
+
+// New records and index blocks, data, and bits of what is taken go first. Then follow:
+using WriteOrder = FileSystemDriver::WriteOrder;
+// The table's own record, since the others may lie in its new part, and the others that have a
+// copy. Each of these is only changed by itself.
+inline constexpr WriteOrder kWriteTable{WriteOrder(32)};
+inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
+// All other records, and then the one of the directory that files were moved out of. And at the end
+// the bits of what has become free, when the record that had it is gone.
+inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};
+static_assert(kWriteFreedBits > FileSystemDriver::kWriteNormally);
+
+// What is freed later, in this order. Freeing index blocks may itself need clusters, and must come
+// before their file's record goes.
+enum FreedKind : uint32_t { kFreedClusters, kFreedIndexBlocks, kFreedRecords };
+
+}  // namespace ntfs
