@@ -2,12 +2,13 @@
 
 #include <vector>
 
+#include "core/file/filesys/hfsplus/bitmap.h"
 #include "core/file/filesys/hfsplus/special_file.h"
 
 namespace hfsplus {
 
-// Knows which allocation blocks are free, gives them out and takes them back. Only changes need it,
-// so it reads the volume's bitmap, which can be large, when it's first asked.
+// Gives out the volume's free allocation blocks and takes them back. Only changes need it, so it
+// reads the volume's bitmap, which can be large, when it's first asked.
 class AllocationFile : public SpecialFile {
  public:
   explicit AllocationFile(HFSPlusDriver& driver) : SpecialFile(driver, kAllocationFileId) {}
@@ -25,16 +26,9 @@ class AllocationFile : public SpecialFile {
 
  private:
   void Load();
-  uint32_t FindNext(uint32_t from, bool used) const;
-  BlockArea FindFreeArea(uint32_t from) const;
-  BlockArea FindFreeAreaForLength(uint32_t blocks, uint32_t from) const;
-  std::vector<BlockArea> FindLargestFreeAreas(uint32_t blocks, uint32_t unit) const;
   void Set(BlockArea area, bool used);
 
-  uint32_t total_ = 0;         // blocks of the volume
-  uint32_t free_ = 0;          // of them
-  uint32_t first_free_ = 0;    // none before it
-  std::vector<uint8_t> bits_;  // set for a block in use, from the highest bit of each byte on
+  Bitmap bitmap_;              // empty until it's needed
   std::vector<bool> changed_;  // a bit for each piece that Flush writes
 };
 

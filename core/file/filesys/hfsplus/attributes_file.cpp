@@ -10,18 +10,21 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/attributes_file"};
 
 constexpr uint32_t kLongestAttributeName = 127;
 
-std::vector<uint8_t> MakeAttributeKey(uint32_t file_id, const std::u16string& name) {
+std::vector<uint8_t> MakeAttributeKey(uint32_t file_id, const std::u16string& name,
+                                      uint32_t start_block = 0) {
   if (name.size() > kLongestAttributeName) throw Common::Error(kHere.At(), Common::kNotSupported);
-  return MakeNamedKey(AttributeKey{{}, {}, big_uint32_t(file_id), {}, {}}, name);
+  return MakeNamedKey(AttributeKey{{}, {}, big_uint32_t(file_id), big_uint32_t(start_block), {}},
+                      name);
 }
 
 }  // namespace
 
-int AttributesFile::CompareKeys(Bytes a, Bytes b) const {
+int CompareAttributeKeys(Bytes a, Bytes b, bool case_sensitive) {
   const auto& in_a = StartOf<AttributeKey>(a);
   const auto& in_b = StartOf<AttributeKey>(b);
   if (in_a.file_id != in_b.file_id) return in_a.file_id < in_b.file_id ? -1 : 1;
-  if (const int order = CompareNamesBinary(NameBehind(in_a), NameBehind(in_b))) return order;
+  const auto compare = case_sensitive ? CompareNamesBinary : CompareNamesCaseFolding;
+  if (const int order = compare(NameBehind(in_a), NameBehind(in_b))) return order;
   if (in_a.start_block != in_b.start_block) return in_a.start_block < in_b.start_block ? -1 : 1;
   return 0;
 }
@@ -48,6 +51,54 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
     }
   }
   return names;
+}
+
+// Other systems look for attributes only where the catalog says that there are some.
+void AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records) {
+  CatalogFileRecord record = driver_.Catalog().FindByFileID(file_id);
+  if (GetAttributeForFileIdByName(file_id, name)) {
+    throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  }
+  Reserve(records);
+  if (record.flags & kHasAttributes) return;
+  record.flags |= kHasAttributes;
+  driver_.Catalog().UpdateRecordFor(record);
+}
+
+void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name,
+                                                     Bytes value) {
+  const std::vector<uint8_t> key = MakeAttributeKey(file_id, name);
+  const size_t size = sizeof(InlineAttributeRecord) + value.size();
+  // Two records must fit in a node, beside what it needs itself, or it couldn't be split.
+  const size_t room = NodeSize() - sizeof(NodeDescriptor) - sizeof(big_uint16_t);
+  if (value.empty() || key.size() + size + size % 2 + sizeof(big_uint16_t) > room / 2) {
+    throw Common::Error(kHere.At(), Common::kNotSupported);
+  }
+  PrepareToAdd(file_id, name, 1);
+  std::vector<uint8_t> record(size);
+  const InlineAttributeRecord start{big_uint32_t(kInlineAttribute), {}, big_uint32_t(value.size())};
+  memcpy(record.data(), &start, sizeof(start));
+  std::copy(value.begin(), value.end(), record.begin() + sizeof(start));
+  AddRecord(key, record);
+}
+
+void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
+                                                   const ExtentsArray& extents, uint64_t size) {
+  PrepareToAdd(file_id, name, std::max(1u, extents.RecordCount()));
+  ForkAttributeRecord record{};
+  record.record_type = kForkAttribute;
+  record.fork.logical_size = size;
+  record.fork.total_blocks = extents.TotalBlocks();
+  extents.ExtentRecordByIndex(0, record.fork.extents);
+  driver_.Change([&] {
+    AddRecord(MakeAttributeKey(file_id, name), BytesOf(record));
+    for (uint32_t i = 1; i < extents.RecordCount(); ++i) {
+      AttributeExtentsRecord more{};
+      more.record_type = kAttributeExtents;
+      extents.ExtentRecordByIndex(i, more.extents);
+      AddRecord(MakeAttributeKey(file_id, name, extents.StartBlockForRecord(i)), BytesOf(more));
+    }
+  });
 }
 
 void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {

@@ -4,6 +4,9 @@
 
 namespace hfsplus {
 
+// Below 0 when `a` comes first. Volumes tell capitals apart here, whatever they do in other names.
+int CompareAttributeKeys(Bytes a, Bytes b, bool case_sensitive);
+
 // The named attributes of files and folders. A volume without any may have no such file; then the
 // tree is empty.
 class AttributesFile : public BTree {
@@ -16,12 +19,21 @@ class AttributesFile : public BTree {
   // Of an attribute that has a fork of its own.
   ExtentsArray GetAttributeExtents(const RecordPosition& attribute);
 
+  // --- Changes. A new attribute needs a name that the file or folder hasn't given yet.
+
+  // For a value that takes up to half a node with its name. A longer one needs a fork.
+  void AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name, Bytes value);
+  // Whoever adds a fork has allocated its blocks and written the value, which has so many bytes.
+  void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
+                                     const ExtentsArray& extents, uint64_t size);
   // Frees their blocks too.
   void DeleteAllNamedForksForFileId(uint32_t file_id);
 
  private:
-  int CompareKeys(Bytes a, Bytes b) const override;
+  int CompareKeys(Bytes a, Bytes b) const override { return CompareAttributeKeys(a, b, true); }
   bool IsKeyValid(Bytes key) const override;
+
+  void PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
 };
 
 }  // namespace hfsplus

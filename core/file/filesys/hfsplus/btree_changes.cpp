@@ -42,9 +42,13 @@ uint32_t FindSplit(const NodeBlock& node, uint32_t index, size_t size) {
   };
   size_t total = 0;
   for (uint32_t i = 0; i <= count; ++i) total += size_of(i);
+  // What goes on must fit in a node, also when records are half as large.
+  const size_t room = node.Size() - sizeof(NodeDescriptor) - sizeof(big_uint16_t);
   size_t left = 0;
   uint32_t split = 0;
-  while (split < count && left + size_of(split) <= total / 2) left += size_of(split++);
+  while (split < count && (left + size_of(split) <= total / 2 || total - left > room)) {
+    left += size_of(split++);
+  }
   return std::max(split, 1u);
 }
 

@@ -48,9 +48,13 @@ CatalogFileRecord CopyRecord(const RecordPosition& position) {
   return record;
 }
 
+bool CatalogFile::IsName(const std::u16string& name) const {
+  return CompareKeys(MakeCatalogKey(0, name), MakeCatalogKey(0, u"")) != 0;
+}
+
 RecordPosition CatalogFile::FindByName(uint32_t parent_id, const std::u16string& name) {
   // Without a name it would be the folder's own thread record.
-  return name.empty() ? RecordPosition() : FindRecord(MakeCatalogKey(parent_id, name));
+  return IsName(name) ? FindRecord(MakeCatalogKey(parent_id, name)) : RecordPosition();
 }
 
 RecordPosition CatalogFile::FindEntryBehind(uint32_t folder_id, const std::u16string& name) {

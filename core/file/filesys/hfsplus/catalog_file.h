@@ -17,6 +17,8 @@ class CatalogFile : public BTree {
  public:
   explicit CatalogFile(HFSPlusDriver& driver);
 
+  // False for a name of which nothing counts, such as an empty one. No entry can have it.
+  bool IsName(const std::u16string& name) const;
   // The record of that name, or none.
   RecordPosition FindByName(uint32_t parent_id, const std::u16string& name);
   // The first record behind that of the folder's entry with this name, which may be gone, or behind

@@ -41,6 +41,7 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   std::optional<CatalogFileRecord> FindEntry(const std::u16string& name);
   CatalogPlace PlaceOf(const std::u16string& name, const Common::Failure& failure);
   bool IsOpen(const CatalogFileRecord& record);
+  void SetAccessDate();  // of the folder itself
   template <class Change>
   void ChangeEntry(const std::u16string& name, Change&& change);
 

@@ -33,10 +33,19 @@ CatalogPlace HFSPlusDirectoryObject::PlaceOf(const std::u16string& name,
   const RecordPosition known = driver_.Catalog().FindByName(folder_id_, place.name);
   const std::u16string stored =
       known ? ToText(NameBehind(StartOf<CatalogKey>(known.Key()))) : place.name;
-  if (name.empty() || name == u"." || name == u".." || IsHiddenRootItem(stored, folder_id_)) {
+  if (!driver_.Catalog().IsName(place.name) || name == u"." || name == u".." ||
+      driver_.IsHiddenRootItem(stored, folder_id_)) {
     throw Common::Error(kHere.At(), failure);
   }
   return place;
+}
+
+// Every change looks for a name in the folder, which counts as an access even when it then fails.
+void HFSPlusDirectoryObject::SetAccessDate() {
+  CatalogFileRecord folder = driver_.Catalog().FindByFileID(folder_id_);
+  if (!IsFolder(folder)) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  folder.access_date = CurrentHFSTime();
+  driver_.Catalog().UpdateRecordFor(folder);
 }
 
 // A file is known by the number that its contents have.
@@ -48,6 +57,7 @@ bool HFSPlusDirectoryObject::IsOpen(const CatalogFileRecord& record) {
 
 FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
   const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
+  SetAccessDate();
   if (auto existing = FindEntry(name)) {
     if (IsHardLinkFile(*existing)) existing = driver_.Catalog().FindIndirectNodeFileFor(*existing);
     // Whoever creates a file writes to it next, which would ruin a link or a device.
@@ -63,6 +73,7 @@ FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
 
 void HFSPlusDirectoryObject::Remove(const std::u16string& name) {
   const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
+  SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
   // Of a file that is open, all links but the last may go.
   const bool is_last = !IsHardLinkFile(record) ||
@@ -75,6 +86,7 @@ void HFSPlusDirectoryObject::Remove(const std::u16string& name) {
 
 void HFSPlusDirectoryObject::RemoveDir(const std::u16string& name) {
   const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
+  SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
   if (!IsFolder(record) || record.valence != 0) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
@@ -84,6 +96,7 @@ void HFSPlusDirectoryObject::RemoveDir(const std::u16string& name) {
 
 void HFSPlusDirectoryObject::CreateDir(const std::u16string& name) {
   const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
+  SetAccessDate();
   if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
   CatalogFileRecord record = MakeFolderRecord();
   driver_.Catalog().Create(place, record);
@@ -94,6 +107,7 @@ void HFSPlusDirectoryObject::Rename(const std::u16string& name, DirectoryObject*
   auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
   const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
   const CatalogPlace to = new_directory.PlaceOf(new_name, Common::kRenameFailed);
+  SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
   if (const auto existing = new_directory.FindEntry(new_name)) {
     // Both names are links to one file, and stay.
@@ -118,6 +132,7 @@ void HFSPlusDirectoryObject::CreateHardLink(const std::u16string& new_name,
   auto& target_directory = static_cast<HFSPlusDirectoryObject&>(*directory);
   const CatalogPlace link = PlaceOf(new_name, Common::kCreateFailed);
   const CatalogPlace target = target_directory.PlaceOf(existing, Common::kCreateFailed);
+  SetAccessDate();
   if (FindEntry(new_name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
   CatalogFileRecord record = target_directory.GetEntry(existing);
   if (IsFolder(record) || IsDeviceNode(record)) {
@@ -134,6 +149,7 @@ void HFSPlusDirectoryObject::CreateSymLink(const std::u16string& name,
                                            const std::u16string& target) {
   const CatalogPlace place = PlaceOf(name, Common::kCreateFailed);
   if (target.empty()) throw Common::Error(kHere.At(), Common::kNotSupported);
+  SetAccessDate();
   if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
   std::string text;
   Common::Utf16ToUtf8(text, target.c_str());
@@ -161,6 +177,7 @@ template <class Change>
 void HFSPlusDirectoryObject::ChangeEntry(const std::u16string& name, Change&& change) {
   CatalogFile& catalog = driver_.Catalog();
   PlaceOf(name, Common::kReadOnly);
+  SetAccessDate();
   CatalogFileRecord record = GetEntry(name);
   if (IsHardLinkFile(record)) record = catalog.FindIndirectNodeFileFor(record);
   if (HFSPlusFileObject* open = driver_.FindFileObject(record.id)) {

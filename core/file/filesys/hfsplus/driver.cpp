@@ -86,6 +86,19 @@ std::unique_ptr<FileSystemDriver::DirectoryObject> HFSPlusDriver::OpenDirById(ui
   return std::make_unique<HFSPlusDirectoryObject>(*this, id);
 }
 
+void HFSPlusDriver::RemoveFile(uint32_t id) {
+  if (!Catalog().FindRecord(MakeCatalogKey(id, u""))) {
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  }
+  Require(!IsFolder(Catalog().FindByFileID(id)), kHere.At());
+  const CatalogPlace place = Catalog().FindPlace(id);
+  // The file behind hard links goes with the last of them.
+  if (place.parent_id == Catalog().PrivateDataDirectoryID()) {
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
+  }
+  HFSPlusDirectoryObject(*this, place.parent_id).Remove(ConvertToComponent(place.name));
+}
+
 void HFSPlusDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
   *total = uint64_t(Header()->total_blocks) * BytesPerBlock();
   *free = *available = uint64_t(Header()->free_blocks) * BytesPerBlock();

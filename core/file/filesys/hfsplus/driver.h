@@ -76,6 +76,15 @@ class HFSPlusDriver : public FileSystemDriverPosix {
     }
   }
 
+  // What no listing shows and nobody may change: the folder behind hard links, and the journal's
+  // files. Without a journal these are files like others.
+  bool IsHiddenRootItem(const std::u16string& name, uint32_t parent_id) const {
+    return name == MakePrivateDataDirectoryName() ||
+           (journal_ && IsJournalFileName(name, parent_id));
+  }
+  // The file or hard link with this number, wherever it stands.
+  void RemoveFile(uint32_t id);
+
   // The file that is open for the record, or a new one. A hard link opens the file behind it.
   boost::intrusive_ptr<HFSPlusFileObject> OpenFileObject(const CatalogFileRecord& record);
   // Null when the file isn't open.

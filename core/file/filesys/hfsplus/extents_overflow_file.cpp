@@ -64,27 +64,50 @@ RecordPosition ExtentsOverflowFile::FindRecordPositionByFileID(uint32_t file_id,
   return found.file_id == file_id && found.fork_type == fork_type ? position : RecordPosition();
 }
 
-// A fork's records follow each other, so that a split makes room for half a node of them.
-void ExtentsOverflowFile::ReserveExtents(const ExtentsArray& extents) {
-  if (extents.RecordCount() <= 1) return;
+// A fork's records follow each other, so that a split makes room for half a node of them. The nodes
+// above take far more records, of which each split needs one.
+void ExtentsOverflowFile::ReserveRecords(uint32_t records) {
+  if (records == 0) return;
   constexpr uint32_t kRecordSize =
       sizeof(ExtentsKey) + sizeof(HFSPlusExtentRecord) + sizeof(big_uint16_t);
   const uint32_t in_half_node = std::max(1u, Header().node_size / kRecordSize / 2);
-  ReserveNodes(2 * (extents.RecordCount() / in_half_node + 1) + Header().tree_depth);
+  const uint32_t leaves = records / in_half_node + 1;
+  const uint32_t levels_above = std::max(1u, uint32_t(Header().tree_depth));
+  ReserveNodes(leaves + (leaves / in_half_node + 1) * levels_above);
 }
 
+// Forks change mostly at their end, so the records before that stay as they are.
 void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
                                       const ExtentsArray& extents, HFSPlusForkData& fork) {
-  ReserveExtents(extents);
-  while (const RecordPosition position = FindRecordPositionByFileID(file_id, fork_type)) {
-    const std::vector<uint8_t> key(position.Key().begin(), position.Key().end());
-    DeleteRecord(key);
+  const uint32_t count = extents.RecordCount();
+  uint32_t unchanged = 1;  // the first record lies in the fork's data
+  uint32_t known = 1;      // that have the right key at least
+  std::vector<ExtentsKey> gone;
+  for (auto position = FindRecordPositionByFileID(file_id, fork_type); position;
+       position = GetNextFor(position)) {
+    const auto& key = StartOf<ExtentsKey>(position.Key());
+    if (key.file_id != file_id || key.fork_type != fork_type) break;
+    if (known >= count || !gone.empty() || key.start_block != extents.StartBlockForRecord(known)) {
+      gone.push_back(key);
+      continue;
+    }
+    HFSPlusExtentRecord record;
+    extents.ExtentRecordByIndex(known, record);
+    const bool is_same = memcmp(&position.As<HFSPlusExtentRecord>(), &record, sizeof(record)) == 0;
+    if (is_same && unchanged == known) ++unchanged;
+    ++known;
   }
-  for (uint32_t i = 1; i < extents.RecordCount(); ++i) {
+  ReserveRecords(std::max(count, known) - known);
+  for (const ExtentsKey& key : gone) DeleteRecord(BytesOf(key));
+  for (uint32_t i = unchanged; i < count; ++i) {
     HFSPlusExtentRecord record;
     extents.ExtentRecordByIndex(i, record);
     const ExtentsKey key = MakeExtentsKey(file_id, fork_type, extents.StartBlockForRecord(i));
-    AddRecord(BytesOf(key), BytesOf(record));
+    if (i < known) {
+      UpdateRecord(FindRecord(BytesOf(key)), BytesOf(record));
+    } else {
+      AddRecord(BytesOf(key), BytesOf(record));
+    }
   }
   extents.ExtentRecordByIndex(0, fork.extents);
   fork.total_blocks = extents.TotalBlocks();

@@ -13,8 +13,9 @@ class ExtentsOverflowFile : public BTree {
   // says.
   ExtentsArray ExtentsForFile(uint32_t file_id, ForkType fork_type, const HFSPlusForkData& fork);
 
-  // Makes sure that SaveExtents has room for them. Raises kDiskFull when there is none.
-  void ReserveExtents(const ExtentsArray& extents);
+  // Makes sure that SaveExtents can add so many records to those that a fork has. Raises kDiskFull
+  // when there's no room for them.
+  void ReserveRecords(uint32_t records);
   // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
   // its place, and the others here. Raises kDiskFull before any change.
   void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,

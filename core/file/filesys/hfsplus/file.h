@@ -33,7 +33,8 @@ class HFSPlusFileObject : public FileSystemDriver::FileObject {
   std::unique_ptr<CompressedContent> compressed_;  // null for most files
   bool changed_ = false;                           // since the catalog was told
   bool extents_changed_ = false;
-  bool is_writable_ = false;  // has been checked
+  uint32_t saved_records_ = 1;  // that the extents have on the volume; the catalog has the first
+  bool is_writable_ = false;    // has been checked
 };
 
 }  // namespace hfsplus

@@ -18,7 +18,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/file_changes"};
 void HFSPlusFileObject::CheckWritable() {
   if (is_writable_) return;
   const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
-  if (compressed_ || IsJournalFileName(place.name, place.parent_id)) {
+  if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
     throw Common::Error(kHere.At(), Common::kReadOnly);
   }
   if (record_.flags & kLocked) throw Common::Error(kHere.At(), Common::kLockFailed);
@@ -38,7 +38,8 @@ bool HFSPlusFileObject::Extend(uint64_t size) {
   const uint32_t behind = extents_.Count() ? extents_[extents_.Count() - 1].End() : 0;
   extents_.Add(allocation.Allocate(count, behind));
   try {
-    driver_.ExtentsOverflow().ReserveExtents(extents_);
+    const uint32_t records = extents_.RecordCount();
+    driver_.ExtentsOverflow().ReserveRecords(records - std::min(records, saved_records_));
   } catch (const Common::Error& error) {
     allocation.Free(extents_.Shrink(known));
     if (error.Code() == Common::kDiskFull.code) return false;
@@ -55,6 +56,7 @@ void HFSPlusFileObject::CutTo(uint64_t size) {
   if (needed >= extents_.TotalBlocks()) return;
   changed_ = extents_changed_ = true;
   driver_.Allocation().Free(extents_.Shrink(uint32_t(needed)));
+  saved_records_ = std::min(saved_records_, std::max(1u, extents_.RecordCount()));
 }
 
 void HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
@@ -118,6 +120,7 @@ void HFSPlusFileObject::SetTime(int64_t modification, int64_t creation, int64_t 
 void HFSPlusFileObject::SaveExtents(HFSPlusForkData& fork) {
   if (!extents_changed_) return;
   driver_.ExtentsOverflow().SaveExtents(record_.id, kDataFork, extents_, fork);
+  saved_records_ = std::max(1u, extents_.RecordCount());
   extents_changed_ = false;
 }
 
@@ -126,16 +129,21 @@ void HFSPlusFileObject::Flush() {
   if (!changed_) return;
   CatalogFileRecord record = driver_.Catalog().FindByFileID(record_.id);
   Common::Error failure;
-  try {
-    SaveExtents(record.data_fork);
-  } catch (const Common::Error& error) {
-    if (error.Code() != Common::kDiskFull.code) throw;
-    // There's no room left to note all the pieces, so the file ends where the record does.
-    failure = error;
-    const uint64_t kept = uint64_t(extents_.StartBlockForRecord(1)) * driver_.BytesPerBlock();
-    record_.data_fork.logical_size = std::min(Size(), kept);
-    CutTo(kept);
-    SaveExtents(record.data_fork);
+  // Without room to note all the pieces, the file ends with those that are noted already, or at
+  // worst with the catalog's own.
+  for (uint32_t kept = saved_records_;; kept = 1) {
+    try {
+      SaveExtents(record.data_fork);
+      break;
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kDiskFull.code) throw;
+      failure = error;
+      const uint32_t first_lost = std::min(kept, extents_.RecordCount() - 1);
+      const uint64_t size =
+          uint64_t(extents_.StartBlockForRecord(first_lost)) * driver_.BytesPerBlock();
+      record_.data_fork.logical_size = std::min(Size(), size);
+      CutTo(size);
+    }
   }
   record.data_fork.logical_size = Size();
   record.content_mod_date = record.attribute_mod_date = record.access_date = CurrentHFSTime();

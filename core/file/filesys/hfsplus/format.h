@@ -224,6 +224,7 @@ static_assert(sizeof(CatalogFileRecord) == 248);
 
 inline constexpr uint16_t kLocked = 0x0001;          // of a file's flags
 inline constexpr uint16_t kThreadExists = 0x0002;    // of a file's flags
+inline constexpr uint16_t kHasAttributes = 0x0004;   // of a file's or a folder's flags
 inline constexpr uint16_t kHasFolderCount = 0x0010;  // of a folder's flags
 
 // The units of the name follow.

@@ -49,7 +49,7 @@ bool HFSPlusIteratorObject::Next() {
     }
     if (!found) return false;
     stored_name_ = ToText(NameBehind(StartOf<CatalogKey>(position_.Key())));
-  } while (IsHiddenRootItem(stored_name_, folder_id_));
+  } while (driver_.IsHiddenRootItem(stored_name_, folder_id_));
   name_ = ConvertToComponent(stored_name_);
   record_ = CopyRecord(position_);
   target_.reset();

@@ -115,8 +115,4 @@ bool IsJournalFileName(const std::u16string& name, uint32_t parent_id) {
   return parent_id == kRootFolderId && (name == kJournalFile || name == kJournalInfoFile);
 }
 
-bool IsHiddenRootItem(const std::u16string& name, uint32_t parent_id) {
-  return name == MakePrivateDataDirectoryName() || IsJournalFileName(name, parent_id);
-}
-
 }  // namespace hfsplus

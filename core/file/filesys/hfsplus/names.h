@@ -30,9 +30,7 @@ uint16_t FoldCharacter(uint16_t unit);
 std::u16string MakePrivateDataDirectoryName();
 std::u16string MakeINodeName(uint32_t number);
 
-// The two files in the root that belong to the journal.
+// The two files in the root that belong to the journal, if there is one.
 bool IsJournalFileName(const std::u16string& name, uint32_t parent_id);
-// What no listing shows: those, and the folder behind hard links.
-bool IsHiddenRootItem(const std::u16string& name, uint32_t parent_id);
 
 }  // namespace hfsplus

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 
 #include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
@@ -168,6 +169,137 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
     EXPECT_EQ(entry->HardLinkCount(), 2u);
   }
   EXPECT_NO_THROW(volume.Listing());
+}
+
+// Any folder has an entry without a name of its own already.
+TEST(HFSPlusChanges, GiveOnlyNamesThatCount) {
+  for (const bool is_sensitive : {false, true}) {
+    HFSPlusVolume volume(is_sensitive ? "2 sensitive=1" : "2");
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      delete root->Open(u"\u200D", true);
+      EXPECT_EQ(Code(*root), Common::kFileNotFound.code);
+      delete root->Create(u"\u200D", false);
+      EXPECT_EQ(Code(*root), is_sensitive ? 0 : Common::kCreateFailed.code);
+    }
+    EXPECT_NO_THROW(volume.Listing());
+  }
+}
+
+// Without a journal they're names like others.
+TEST(HFSPlusChanges, GiveTheJournalsNames) {
+  HFSPlusVolume volume("2");
+  volume.Mount()->CreateDir(u".journal");
+  EXPECT_EQ(volume.Listing(), "d .journal\n");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(std::u16string(entry->FileName()), u".journal");
+  root->RemoveDir(u".journal");
+  EXPECT_EQ(Code(*root), 0u);
+}
+
+using Directory = FileSystemDriver::DirectoryObject;
+
+struct FolderChange {
+  const char* what;
+  void (*run)(Directory&);
+  bool is_access = true;
+};
+
+// None of them finds what it needs.
+const FolderChange kFolderChanges[] = {
+    {"Create", [](Directory& folder) { folder.Create(u"folder"); }},
+    {"Remove", [](Directory& folder) { folder.Remove(u"none"); }},
+    {"RemoveDir", [](Directory& folder) { folder.RemoveDir(u"none"); }},
+    {"CreateDir", [](Directory& folder) { folder.CreateDir(u"folder"); }},
+    {"Rename", [](Directory& folder) { folder.Rename(u"none", &folder, u"new"); }},
+    {"CreateHardLink", [](Directory& folder) { folder.CreateHardLink(u"new", &folder, u"none"); }},
+    {"CreateSymLink", [](Directory& folder) { folder.CreateSymLink(u"folder", u"target"); }},
+    {"SetRawSecurity",
+     [](Directory& folder) { folder.SetRawSecurity(u"none", "0123456789abcde", 16); }},
+    {"SetUnixPermissions", [](Directory& folder) { folder.SetUnixPermissions(u"none", 0); }},
+    {"SetUnixOwner", [](Directory& folder) { folder.SetUnixOwner(u"none", 0, 0); }},
+    {"SetTime", [](Directory& folder) { folder.SetTime(u"none", 0, 0, 0); }},
+    {"a wrong name", [](Directory& folder) { folder.Remove(u".."); }, false},
+    {"a wrong size", [](Directory& folder) { folder.SetRawSecurity(u"none", "", 1); }, false},
+};
+
+TEST(HFSPlusChanges, CountAsAccessesOfTheFolder) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  root->CreateDir(u"folder");
+  for (const FolderChange& change : kFolderChanges) {
+    hfsplus::CatalogFileRecord record = driver->Catalog().FindByFileID(hfsplus::kRootFolderId);
+    record.access_date = 5;
+    driver->Catalog().UpdateRecordFor(record);
+    EXPECT_THROW(change.run(*root), Common::Error) << change.what;
+    record = driver->Catalog().FindByFileID(hfsplus::kRootFolderId);
+    EXPECT_EQ(record.access_date != 5u, change.is_access) << change.what;
+  }
+}
+
+TEST(HFSPlusChanges, RemoveFilesByTheirNumber) {
+  HFSPlusVolume volume("2");
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    const auto root = driver->OpenDirById(0);
+    for (const char16_t* name : {u"file", u"a:b", u"open"}) root->Create(name);
+    root->CreateDir(u"folder");
+    root->CreateHardLink(u"link", root.get(), u"file");
+    const auto open = root->Open(u"open");
+    const auto number = [&](const char16_t* name) {
+      return uint32_t(root->GetIterator(name)->InodeId());
+    };
+    const uint32_t behind_links =
+        driver->Catalog()
+            .FindIndirectNodeFileFor(driver->Catalog().FindByFileID(number(u"link")))
+            .id;
+    for (const uint32_t id : {number(u"open"), number(u"folder"), behind_links, 1000u}) {
+      EXPECT_THROW(driver->RemoveFile(id), Common::Error) << id;
+    }
+    driver->RemoveFile(number(u"a:b"));
+    driver->RemoveFile(number(u"file"));
+  }
+  const std::string kEmpty = "d41d8cd98f00b204e9800998ecf8427e  ";
+  EXPECT_EQ(volume.Listing(), "d folder\n" + kEmpty + "link\n" + kEmpty + "open\n");
+}
+
+// Each free block lies alone, so that the file is in as many pieces as it has blocks, and the tree
+// that notes them can hardly grow.
+TEST(HFSPlusChanges, FillVolumesThatAreInPieces) {
+  HFSPlusVolume volume("64");
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const auto bitmap = [&] {
+    const size_t place = header.allocation_file.extents[0].start_block * header.block_size;
+    return std::span(&volume.At<uint8_t>(place), header.total_blocks / 8);
+  };
+  constexpr uint8_t kTaken = 0x7F;
+  std::vector<size_t> cut;
+  for (size_t i = 0; i < bitmap().size(); ++i) {
+    if (bitmap()[i] == 0) cut.push_back(i);
+  }
+  for (const size_t i : cut) bitmap()[i] = kTaken;
+
+  std::string contents;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    delete root->Create(u"file", false);
+    for (char letter = 'a'; contents.size() < cut.size() * 9 / 10 * header.block_size; ++letter) {
+      const std::string piece(100'000, letter);
+      const std::unique_ptr<rio_file> file(root->Open(updating{}, u"file", false));
+      file->Seek(contents.size());
+      file->Write(piece.data(), uint32_t(piece.size()));
+      ASSERT_EQ(Code(*file), 0u) << contents.size();
+      contents += piece;
+    }
+  }
+  for (const size_t i : cut) bitmap()[i] &= uint8_t(~kTaken);
+  volume.Header().free_blocks += uint32_t(cut.size() * 7);
+  EXPECT_EQ(volume.Listing(), RunHFSPlusTools("md5sum image | sed 's/image/file/'", contents));
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're

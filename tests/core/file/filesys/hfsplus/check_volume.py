@@ -37,10 +37,14 @@ def name_at(data, at):
     return data[at + 2 : at + 2 + 2 * u16(data, at)].decode("utf-16-be", "surrogatepass")
 
 
+def read_extents(data, at):
+    pairs = [struct.unpack_from(">II", data, at + 8 * i) for i in range(8)]
+    return [pair for pair in pairs if pair[1]]
+
+
 def read_fork_data(data, at):
     size, _, blocks = struct.unpack_from(">QII", data, at)
-    pairs = [struct.unpack_from(">II", data, at + 16 + 8 * i) for i in range(8)]
-    return size, blocks, [pair for pair in pairs if pair[1]]
+    return size, blocks, read_extents(data, at + 16)
 
 
 class Volume:
@@ -191,8 +195,7 @@ def check(path):
         lambda key: (u32(key, 4), key[2], u32(key, 8)),
     )
     for key, data in extents.records:
-        pairs = [struct.unpack_from(">II", data, 8 * i) for i in range(8)]
-        volume.overflow[u32(key, 4), key[2], u32(key, 8)] = [pair for pair in pairs if pair[1]]
+        volume.overflow[u32(key, 4), key[2], u32(key, 8)] = read_extents(data, 0)
     catalog = Tree("catalog", volume.fork(header, HEADER_FORKS[CATALOG], CATALOG), catalog_order)
     named = Tree(
         "attributes",
@@ -235,11 +238,21 @@ def check(path):
     if max(entries) >= u32(header, 64) and not attributes & 1 << 12:
         fault(f"the next number is {u32(header, 64)}, but {max(entries)} exists")
 
+    attributes_of = defaultdict(list)
+    for key, data in named.records:
+        number, name = u32(key, 4), name_at(key, 12)
+        attributes_of[number].append(name)
+        if u32(data, 0) == 0x30:
+            volume.overflow[f"{number} {name}", DATA, u32(key, 8)] = read_extents(data, 8)
     for key, data in named.records:
         if u32(data, 0) == 0x20:
             volume.fork(data, 8, f"{u32(key, 4)} {name_at(key, 12)}")
-        if u32(key, 4) not in entries:
-            fault(f"an attribute of {u32(key, 4)}, which doesn't exist")
+    for number, data in (*folders.items(), *((number, file[0]) for number, file in files.items())):
+        names = attributes_of.pop(number, [])
+        if bool(names) != bool(u16(data, 2) & 4):
+            fault(f"{number} has the attributes {names}, but its flags are {u16(data, 2):#x}")
+    for number in attributes_of:
+        fault(f"attributes of {number}, which doesn't exist")
     for key in volume.overflow:
         fault(f"extents that no file has: {key}")
 
@@ -266,7 +279,8 @@ def check(path):
 
     lines = []
     for number, (kind, parent, name) in entries.items():
-        if number == ROOT or PRIVATE in (name, entries[parent][2]) or name.startswith(".journal"):
+        is_journal = attributes & 1 << 13 and name.startswith(".journal")
+        if number == ROOT or PRIVATE in (name, entries[parent][2]) or is_journal:
             continue
         path = place(number)[1:]
         if kind == FOLDER_THREAD:

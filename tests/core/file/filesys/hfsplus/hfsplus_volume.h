@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/common/text.h"
-#include "core/file/filesys/hfsplus/format.h"
+#include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/mount/factories.h"
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
@@ -34,6 +34,10 @@ class HFSPlusVolume {
   std::unique_ptr<rio_dir> Mount(Common::Error* reason = nullptr) {
     const FileSystemFactory factory{CreateHFSPlusDriver, 0};
     return factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
+  }
+
+  boost::intrusive_ptr<hfsplus::HFSPlusDriver> MountDriver() {
+    return new hfsplus::HFSPlusDriver(&disk, 0, disk.GetLastBlock() + 1, 0);
   }
 
   hfsplus::VolumeHeader& Header() { return At<hfsplus::VolumeHeader>(1024); }

@@ -105,7 +105,7 @@ class Volume:
     def add_file(self, name, data, resources=b"", attribute=b""):
         number = 16 + len(self.entries) // 2
         record = struct.pack(
-            ">HHIIIIII4xIIBBH44x", 2, 2, 0, number, *4 * [CREATED], 0, 0, 0, 0x20 if attribute else 0,
+            ">HHIIIIII4xIIBBH44x", 2, 6 if attribute else 2, 0, number, *4 * [CREATED], 0, 0, 0, 0x20 if attribute else 0,
             0o100644,
         ) + self.add_fork(data) + self.add_fork(resources)
         thread = struct.pack(">HHI", 4, 0, 2) + make_key(0, name)[6:]
