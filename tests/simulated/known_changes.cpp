@@ -14,9 +14,9 @@ namespace {
 constexpr size_t kLine = 16;
 
 std::string Line(uint32_t id, uint32_t version, size_t offset) {
-  char text[kLine + 1];
-  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id % 10'000, version % 100, offset);
-  return text;
+  char text[40];
+  snprintf(text, sizeof(text), "%04u %02u %07zx\n", id, version, offset);
+  return {text, kLine};
 }
 
 // The longest that was asked for, since all others begin as it does.
@@ -134,7 +134,7 @@ bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
 // Names that a check gives to what it finds without one, and those of files on their way out.
 bool IsRescued(const std::string& path) {
   const std::string name = path.substr(path.rfind('/') + 1);
-  return path.starts_with("lost+found/") || path.starts_with("FSCK") || name.starts_with("OLD_");
+  return path.starts_with("lost+found/") || name.starts_with("FSCK") || name.starts_with("OLD_");
 }
 
 std::string Quote(const std::string& path) {
@@ -251,15 +251,17 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   std::set<std::string> listed;
   for (const auto& [path, bytes] : found.files) {
     if (!listed.insert(path).second) faults.push_back(Quote(path) + " is listed twice");
-    if (IsRescued(path)) {
-      for (const auto& [id, history] : histories) {
-        if (IsWhole(bytes, id, history)) whole[id].insert(path);
-      }
-      continue;
-    }
     const auto owner = owners.find(path);
     if (owner == owners.end()) {
-      faults.push_back(Quote(path) + " was never made, or is removed");
+      // A check gave it the name, or what is left of its own.
+      bool is_known = IsRescued(path);
+      for (const auto& [id, history] : histories) {
+        if (IsWhole(bytes, id, history)) whole[id].insert(path);
+        const bool is_changing = history.trees < trees || history.names.size() > 1;
+        is_known = is_known || (!abilities.names_change_at_once && is_changing &&
+                                HoldsOnly(bytes, id, history));
+      }
+      if (!is_known) faults.push_back(Quote(path) + " was never made, or is removed");
       continue;
     }
     bool is_own = false;
@@ -286,7 +288,8 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
     const auto is_here = [&](uint32_t id) { return whole[id].contains(path); };
     const auto is_somewhere = [&](uint32_t id) { return !whole[id].empty(); };
     if (count != trees || std::ranges::any_of(ids, is_here)) continue;
-    if (ids.size() > 1 && !abilities.replaces_at_once && std::ranges::all_of(ids, is_somewhere)) {
+    if (ids.size() > 1 && !abilities.names_change_at_once &&
+        std::ranges::all_of(ids, is_somewhere)) {
       continue;
     }
     faults.push_back(Quote(path) + (listed.contains(path) ? " isn't whole" : " is gone"));

@@ -57,8 +57,9 @@ class KnownChanges {
   uint32_t Run(rio_dir& root, size_t step) const;
 
   struct Abilities {
-    // Otherwise the old and the new file may both have other names for a moment.
-    bool replaces_at_once = true;
+    // Otherwise a file that takes another's place may find it under a new name for a moment, and a
+    // name that is being written or removed may be there in part.
+    bool names_change_at_once = true;
   };
   // What is wrong with a volume that has safely reached the state before the first step, while the
   // changes up to the one before `last` may have reached it or not. A line for each fault.

@@ -11,10 +11,20 @@
 #include "tests/simulated/command.h"
 #include "tests/simulated/disk.h"
 
-// Runs a shell script with the FAT tools.
+// Runs a shell script with the FAT tools. `fill IMAGE TREE` brings a folder's contents to a volume,
+// always in the same order; without blanks in names.
 inline std::string RunFatTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(
-      "set -e; export PATH=$PATH:/usr/sbin LC_ALL=C.UTF-8 MTOOLS_SKIP_CHECK=1\n" + script, input);
+      R"(set -e; export PATH=$PATH:/usr/sbin LC_ALL=C.UTF-8 MTOOLS_SKIP_CHECK=1
+      fill() {
+        for folder in $(find $2 -type d -printf '%P/\n' | sort); do
+          [ $folder = / ] || mmd -i $1 ::/${folder%/}
+          files=$(find $2/$folder -maxdepth 1 -type f | sort)
+          [ -z "$files" ] || mcopy -i $1 $files ::/$folder
+        done
+      }
+      )" + script,
+      input);
 }
 
 inline const FileSystemFactory fat_factory{CreateFATDriver, 0};

@@ -46,12 +46,12 @@ constexpr Format Fat(const char* name, const char* make) {
               for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
               tail -n 1 log)",
           .check = "fsck.fat -n $image >log || grep -q 'Dirty bit is set' log || sed -n 2,4p log",
-          .abilities = {.replaces_at_once = false}};
+          .abilities = {.names_change_at_once = false}};
 }
 constexpr Format kFat16 =
-    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; mcopy -s -i $image $tree/* ::/");
+    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; fill $image $tree");
 constexpr Format kFat32 =
-    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; mcopy -s -i $image $tree/* ::/");
+    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; fill $image $tree");
 
 constexpr Format Ext(const char* name, const char* make) {
   return {.name = name,
@@ -78,7 +78,7 @@ constexpr Format Ntfs(const char* name, const char* make) {
           .check = R"(
               cp $image v.img; (check) 2>faults || ntfsinfo -m v.img | grep -q DIRTY ||
                   grep -i 'failed\|error' faults)",
-          .refused_steps = {"rename boot Boot", "rename kernel Kernel"}};
+          .refused_steps = {"rename boot Boot", "rename many/aaa many/Aaa"}};
 }
 constexpr Format kNtfs512 =
     Ntfs("Ntfs512", "cp -r $tree tree; make 4M -c 512; fill; cp v.img $image");
@@ -129,7 +129,8 @@ std::vector<std::string> FirstSteps() {
                                  "put from/full/below 6000",
                                  "put from/file 7000",
                                  "put pieces 1500",
-                                 "put between 1500"};
+                                 "put between 1500",
+                                 "put many/aaa 900"};
   for (int i = 0; i < 60; ++i) {
     steps.push_back("put " + OldName(i) + " " + std::to_string(i % 8 * 300 + 50));
   }
@@ -147,7 +148,7 @@ std::vector<Scenario> MakeScenarios() {
         "put config 7100", "append notes 5000", "put notes 300"}},
       {"MoveFiles",
        {"rename boot Boot", "rename from/file to/file", "rename " + OldName(3) + " to/other-file",
-        "rename " + OldName(7) + " many/z", "flush", "rename kernel Kernel",
+        "rename " + OldName(7) + " many/z", "flush", "rename many/aaa many/Aaa",
         "rename " + OldName(50) + " many/another-name-that-is-no-shorter-than-the-old-one",
         "rename config to/config", "put config 4000"}},
       {"MoveDirectories",
@@ -159,7 +160,9 @@ std::vector<Scenario> MakeScenarios() {
         "remove between", "append pieces 15000", "put new 10000"}}};
   Scenario fill{"FillDirectory", {}};
   for (int i = 0; i < 60; ++i) {
-    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) + " 200");
+    // Most are empty: this is about their names.
+    fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) +
+                         (i % 10 ? " 0" : " 200"));
     if (i % 2) fill.steps.push_back("remove " + OldName(i));
     if (i == 40) fill.steps.push_back("flush");
   }
