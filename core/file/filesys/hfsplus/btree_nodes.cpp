@@ -165,7 +165,7 @@ bool BTree::Grow(uint32_t blocks, uint32_t unit) {
     allocation.Free(added);
     throw;
   }
-  if (moves) driver_.FreeLater(extents_);
+  if (moves) driver_.FreeBlocksLater(extents_);
   extents_ = all;
   return true;
 }

@@ -140,7 +140,7 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   Reserve(kPair);
   CompleteRecord(record, place.parent_id);
-  driver_.Change([&] { AddEntry(place, record); });
+  driver_.Complete([&] { AddEntry(place, record); });
 }
 
 void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
@@ -152,8 +152,8 @@ void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
     blocks.Add(overflow.ExtentsForFile(record.id, kDataFork, record.data_fork));
     blocks.Add(overflow.ExtentsForFile(record.id, kResourceFork, record.resource_fork));
   }
-  driver_.Allocation().Free(blocks);
-  driver_.Change([&] {
+  driver_.FreeBlocksLater(blocks);
+  driver_.Complete([&] {
     if (!IsFolder(record)) {
       overflow.SaveExtents(record.id, kDataFork, {}, unused);
       overflow.SaveExtents(record.id, kResourceFork, {}, unused);
@@ -182,7 +182,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   Reserve(2 * kPair);
-  driver_.Change([&] {
+  driver_.Complete([&] {
     DeleteEntry(from, record);
     AddEntry(to, record);
   });
@@ -220,7 +220,7 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   CatalogFileRecord file = record;
   file.permissions.special = 2;
   file.attribute_mod_date = CurrentHFSTime();
-  driver_.Change([&] {
+  driver_.Complete([&] {
     DeleteEntry(target, record);
     AddEntry({folder, MakeINodeName(number)}, file);
     AddEntry(target, first);

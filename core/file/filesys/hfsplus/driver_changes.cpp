@@ -131,9 +131,10 @@ void HFSPlusDriver::FlushMetadata() {
     header_->Change().modify_date = CurrentHFSTime();
   }
   if (!in_use_ || !header_->IsChanged()) return;
-  FlushTrees();
   allocation_->Flush();
   WriteBuffers();
+  FlushDisk();
+  FlushTrees();
   FlushDisk();
   WriteVolumeHeader(**header_, false);
   WriteBuffers();
@@ -144,21 +145,25 @@ void HFSPlusDriver::FlushMetadata() {
     tree->VolumeHeaderIsWritten();
   }
   FlushTrees();
-  if (freed_later_.TotalBlocks()) {
-    allocation_->Free(std::exchange(freed_later_, {}));
-    FlushMetadata();
-  }
+}
+
+void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+  allocation_->CheckInUse(blocks);
+  for (uint32_t i = 0; i < blocks.Count(); ++i) FreeLater(0, blocks[i].first, blocks[i].count);
+}
+
+void HFSPlusDriver::Free(uint32_t, uint64_t first, uint64_t count) {
+  ExtentsArray blocks;
+  blocks.Add({uint32_t(first), uint32_t(count)});
+  allocation_->Free(blocks);
 }
 
 HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;
-  try {
-    Flush();
-    if (!is_inconsistent_) MarkUnmounted();
-  } catch (...) {
-    // The volume stays marked as in use, and its next system checks it.
-  }
+  if (!FlushAtEnd() || NeedsCheck()) return;
+  // The mark may be tried again: nobody else can.
+  if (Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
 void HFSPlusDriver::MarkUnmounted() {
