@@ -113,8 +113,8 @@ void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
   }
   if (keys.empty()) return;
   ReserveForRemoval(uint32_t(keys.size()));
-  driver_.FreeBlocksLater(blocks);
   for (const auto& key : keys) DeleteRecord(key);
+  driver_.FreeBlocksLater(blocks);
 }
 
 ExtentsArray AttributesFile::GetAttributeExtents(const RecordPosition& attribute) {

@@ -88,6 +88,28 @@ void BTree::LoadNeighbours(Path& path) {
   }
 }
 
+std::vector<NodeRef> BTree::Hold(Bytes key) {
+  Path path = FindPath(key);
+  LoadNeighbours(path);
+  return path;
+}
+
+bool BTree::IsWrittenLast(Bytes key) {
+  const Path path = FindPath(key);
+  return !path.empty() && path.front()->change == NodeBlock::kLosing;
+}
+
+void BTree::ReplaceRecord(Bytes key, Bytes data) {
+  const Path path = Hold(key);
+  Require(!path.empty(), kHere.At());
+  const uint32_t index = FirstRecord(*path.front(), key, false);
+  Require(
+      index < path.front()->NumRecords() && CompareKeys(path.front()->RecordKey(index), key) == 0,
+      kHere.At());
+  PutRecord(*path.front(), index, MakeRecord(key, data), true);
+  ++changes_;
+}
+
 void BTree::AddRecord(Bytes key, Bytes data) {
   Require(header_node_ != nullptr, kHere.At());
   const Record record = MakeRecord(key, data);
@@ -156,6 +178,7 @@ void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replac
     return;
   }
   const NodeDescriptor& descriptor = node.Descriptor();
+  MarkChanged(node, NodeBlock::kLosing);
   const uint32_t split = FindSplit(node, index, record.size());
   const NodeRef right = AddNode(NodeKind(descriptor.kind), descriptor.height);
   const bool stays = index < split;
@@ -209,7 +232,7 @@ void BTree::CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key) {
 void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (node.NumRecords() == 1) return RemoveNode(node);
   const Record old_first_key = FirstKey(node);
-  MarkChanged(node);
+  MarkChanged(node, NodeBlock::kLosing);
   node.DeleteRecord(index);
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
@@ -222,14 +245,14 @@ void BTree::RemoveNode(NodeBlock& node) {
   if (node.Index() != header.root_node) parent = FindParent(node, node.RecordKey(0));
   if (descriptor.previous) {
     const NodeRef previous = Node(descriptor.previous);
-    MarkChanged(*previous);
+    MarkChanged(*previous, NodeBlock::kLosing);
     previous->ChangeDescriptor().next = descriptor.next;
   } else if (descriptor.kind == kLeafNode) {
     header.first_leaf_node = descriptor.next;
   }
   if (descriptor.next) {
     const NodeRef next = Node(descriptor.next);
-    MarkChanged(*next);
+    MarkChanged(*next, NodeBlock::kLosing);
     next->ChangeDescriptor().previous = descriptor.previous;
   } else if (descriptor.kind == kLeafNode) {
     header.last_leaf_node = descriptor.previous;

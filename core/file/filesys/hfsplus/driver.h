@@ -87,12 +87,12 @@ class HFSPlusDriver : public FileSystemDriverPosix {
 
  private:
   void WriteVolumeHeader(const VolumeHeader& header, bool is_alternate);
-  void FlushTrees();
   void MarkUnmounted();
 
   uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
   bool read_only_ = false;
-  bool in_use_ = false;  // as the disk says, since this mount's first change
+  bool in_use_ = false;               // as the disk says, since this mount's first change
+  uint32_t free_blocks_on_disk_ = 0;  // as the volume header there counts
   HFSPlusReplayItemsMap replay_items_;
   std::unique_ptr<HFSPlusJournal> journal_;  // null on a volume without one
   std::unique_ptr<HFSPlusVolumeHeader> header_;

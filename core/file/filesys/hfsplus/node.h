@@ -48,9 +48,9 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   void InsertRecord(uint32_t i, Bytes record);
   void DeleteRecord(uint32_t i);
 
-  // What a flush has to do with the node, and in which order: what a node on the disk names must be
-  // there.
-  enum Change { kNone, kNew, kChanged, kFreed };
+  // In which order a flush writes the nodes, so that a power cut loses no record: first those that
+  // nothing on the disk leads to, and last those that lost records, which others may have got.
+  enum Change { kNone, kNew, kChanged, kLosing };
   Change change = kNone;
 
  private:
