@@ -198,7 +198,9 @@ void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   Reserve(2 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(to.parent_id, to.name);
-  if (IsWrittenLast(key)) driver_.FlushBuffers();
+  const bool changes_node =
+      Hold(MakeCatalogKey(from.parent_id, from.name)).front() != Hold(key).front();
+  if (changes_node && IsWrittenLast(key)) driver_.FlushBuffers();
   const auto held = HoldEntry(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
   driver_.Complete([&] {
