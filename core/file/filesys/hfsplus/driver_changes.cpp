@@ -184,7 +184,7 @@ void HFSPlusDriver::MarkUnmounted() {
   WriteVolumeHeader(alternate, true);
   FlushBuffers();
   FlushDisk();
-  VolumeHeader& header = header_->Change();
+  VolumeHeader header = **header_;  // a changed one would be written a second time
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;
   WriteVolumeHeader(header, false);
