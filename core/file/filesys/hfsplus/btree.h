@@ -64,6 +64,8 @@ class BTree : public SpecialFile {
   // A record that moves to this key from another node would be in neither of them for a moment.
   // Flush before.
   bool IsWrittenLast(Bytes key);
+  // For a record that is about to move to another key.
+  void WriteLast(Bytes key);
   // For a record whose data may get longer.
   void ReplaceRecord(Bytes key, Bytes data);
 

@@ -99,6 +99,11 @@ bool BTree::IsWrittenLast(Bytes key) {
   return !path.empty() && path.front()->change == NodeBlock::kLosing;
 }
 
+void BTree::WriteLast(Bytes key) {
+  const Path path = FindPath(key);
+  if (!path.empty()) MarkChanged(*path.front(), NodeBlock::kLosing);
+}
+
 void BTree::ReplaceRecord(Bytes key, Bytes data) {
   const Path path = Hold(key);
   Require(!path.empty(), kHere.At());
@@ -170,7 +175,8 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
 void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
   const bool is_first = index == 0 && node.NumRecords() != 0;
   const Record old_first_key = is_first ? FirstKey(node) : Record();
-  MarkChanged(node);
+  const bool is_widened = index == node.NumRecords() && node.Descriptor().next != 0;
+  MarkChanged(node, is_widened ? NodeBlock::kWidened : NodeBlock::kChanged);
   if (replace) node.DeleteRecord(index);
   if (node.HasRoomFor(record.size())) {
     node.InsertRecord(index, record);
@@ -178,7 +184,6 @@ void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replac
     return;
   }
   const NodeDescriptor& descriptor = node.Descriptor();
-  MarkChanged(node, NodeBlock::kLosing);
   const uint32_t split = FindSplit(node, index, record.size());
   const NodeRef right = AddNode(NodeKind(descriptor.kind), descriptor.height);
   const bool stays = index < split;
@@ -232,7 +237,7 @@ void BTree::CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key) {
 void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (node.NumRecords() == 1) return RemoveNode(node);
   const Record old_first_key = FirstKey(node);
-  MarkChanged(node, NodeBlock::kLosing);
+  MarkChanged(node);
   node.DeleteRecord(index);
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }

@@ -31,7 +31,9 @@ void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     node.unlink();
     ++changed_nodes_;
   }
-  if (node.change != NodeBlock::kNew) node.change = std::max(node.change, change);
+  if (node.change == NodeBlock::kNew) return;
+  if (node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
+  node.change = std::max(node.change, change);
 }
 
 void BTree::LoadBTreeMap() {
@@ -208,7 +210,7 @@ void BTree::FlushNodes(NodeBlock::Change change) {
 }
 
 // The header node names the root, which can be new. A search that the index leads too far to the
-// left goes on in the next leaves, so the nodes of one kind need no order.
+// left goes on in the next leaves, so the nodes of one stage need no order.
 void BTree::Flush() {
   if (!header_node_) return;
   FlushNewNodes();
@@ -216,9 +218,12 @@ void BTree::Flush() {
     Write(header_node_->Data(), 0, header_node_->Size());
     header_node_->change = NodeBlock::kNone;
   }
-  FlushNodes(NodeBlock::kChanged);
-  driver_.FlushDisk();
-  FlushNodes(NodeBlock::kLosing);
+  for (const auto change :
+       {NodeBlock::kChanged, NodeBlock::kIndex, NodeBlock::kWidened, NodeBlock::kLosing}) {
+    if (changed_nodes_ == 0) return;
+    driver_.FlushDisk();
+    FlushNodes(change);
+  }
 }
 
 }  // namespace hfsplus

@@ -204,6 +204,7 @@ void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
   const auto held = HoldEntry(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
   driver_.Complete([&] {
+    WriteLast(MakeCatalogKey(from.parent_id, from.name));
     DeleteRecord(MakeCatalogKey(from.parent_id, from.name));
     AddRecord(key, DataOf(record));
     ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
@@ -248,6 +249,7 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   const auto held_folder = HoldEntry({folder, MakeINodeName(number)}, first.id);
   const auto held_link = HoldEntry(link, second.id);
   driver_.Complete([&] {
+    WriteLast(MakeCatalogKey(target.parent_id, target.name));
     DeleteEntry(target, record);
     AddEntry({folder, MakeINodeName(number)}, file);
     AddEntry(target, first);
