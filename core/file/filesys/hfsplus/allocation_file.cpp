@@ -53,7 +53,7 @@ ExtentsArray AllocationFile::Allocate(uint32_t blocks, uint32_t behind, uint32_t
   return given;
 }
 
-void AllocationFile::Free(const ExtentsArray& blocks) {
+void AllocationFile::CheckInUse(const ExtentsArray& blocks) {
   if (blocks.Count() == 0) return;
   Load();
   std::vector<BlockArea> areas;
@@ -67,7 +67,11 @@ void AllocationFile::Free(const ExtentsArray& blocks) {
             kHere.At());
     end = area.End();
   }
-  for (const BlockArea& area : areas) Set(area, false);
+}
+
+void AllocationFile::Free(const ExtentsArray& blocks) {
+  CheckInUse(blocks);
+  for (uint32_t i = 0; i < blocks.Count(); ++i) Set(blocks[i], false);
 }
 
 uint32_t AllocationFile::FreeBlocks() {

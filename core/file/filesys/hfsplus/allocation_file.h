@@ -19,6 +19,7 @@ class AllocationFile : public SpecialFile {
   ExtentsArray Allocate(uint32_t blocks, uint32_t behind = 0, uint32_t unit = 1);
   // Raises "The file is corrupted." before any change unless all of them are in use.
   void Free(const ExtentsArray& blocks);
+  void CheckInUse(const ExtentsArray& blocks);  // raises the same
   uint32_t FreeBlocks();
 
   // Writes the changed parts of the bitmap. The volume header's counts follow each change at once.

@@ -90,7 +90,7 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
   record.fork.logical_size = size;
   record.fork.total_blocks = extents.TotalBlocks();
   extents.ExtentRecordByIndex(0, record.fork.extents);
-  driver_.Change([&] {
+  driver_.Complete([&] {
     AddRecord(MakeAttributeKey(file_id, name), BytesOf(record));
     for (uint32_t i = 1; i < extents.RecordCount(); ++i) {
       AttributeExtentsRecord more{};
@@ -113,8 +113,8 @@ void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
   }
   if (keys.empty()) return;
   ReserveForRemoval(uint32_t(keys.size()));
-  driver_.Allocation().Free(blocks);
   for (const auto& key : keys) DeleteRecord(key);
+  driver_.FreeBlocksLater(blocks);
 }
 
 ExtentsArray AttributesFile::GetAttributeExtents(const RecordPosition& attribute) {

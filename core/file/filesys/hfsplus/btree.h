@@ -58,11 +58,26 @@ class BTree : public SpecialFile {
   // Positions from before a change are good for nothing.
   uint64_t Changes() const { return changes_; }
 
+  // The nodes that a change at the key may need. While the caller holds them, no disk error stops
+  // it halfway.
+  std::vector<NodeRef> Hold(Bytes key);
+  // A record that moves to this key from another node would be in neither of them for a moment.
+  // Flush before.
+  bool IsWrittenLast(Bytes key);
+  // For a record that is about to move to another key.
+  void WriteLast(Bytes key);
+  // For a record whose data may get longer.
+  void ReplaceRecord(Bytes key, Bytes data);
+
   bool IsChanged() const { return changed_nodes_ || (header_node_ && header_node_->change); }
-  // Writes the changed nodes. The file can't be read if its header node counts more nodes than the
-  // volume header on the disk has room for. So after it has grown, it's flushed again behind that.
+  // Write the changed nodes. The file can't be read if its header node counts more nodes than the
+  // volume header on the disk has room for, so Flush comes behind that.
+  void FlushNewNodes() { FlushNodes(NodeBlock::kNew); }
   void Flush();
+  bool HasGrown() const { return Size() != size_on_disk_; }
   void VolumeHeaderIsWritten() { size_on_disk_ = Size(); }
+  // A node that the disk names no more.
+  void FreeUnusedNode(uint32_t index);
 
  protected:
   // Reads the header only. A file without blocks makes an empty tree.
@@ -98,6 +113,7 @@ class BTree : public SpecialFile {
 
   NodeRef AddNode(NodeKind kind, uint32_t height);
   void FreeNode(NodeBlock& node);
+  void FlushNodes(NodeBlock::Change change);
   uint32_t TakeFreeNode();
   bool SetInBTreeMap(uint32_t index, bool used);
   void LoadBTreeMap();

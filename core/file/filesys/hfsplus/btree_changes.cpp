@@ -88,6 +88,33 @@ void BTree::LoadNeighbours(Path& path) {
   }
 }
 
+std::vector<NodeRef> BTree::Hold(Bytes key) {
+  Path path = FindPath(key);
+  LoadNeighbours(path);
+  return path;
+}
+
+bool BTree::IsWrittenLast(Bytes key) {
+  const Path path = FindPath(key);
+  return !path.empty() && path.front()->change == NodeBlock::kLosing;
+}
+
+void BTree::WriteLast(Bytes key) {
+  const Path path = FindPath(key);
+  if (!path.empty()) MarkChanged(*path.front(), NodeBlock::kLosing);
+}
+
+void BTree::ReplaceRecord(Bytes key, Bytes data) {
+  const Path path = Hold(key);
+  Require(!path.empty(), kHere.At());
+  const uint32_t index = FirstRecord(*path.front(), key, false);
+  Require(
+      index < path.front()->NumRecords() && CompareKeys(path.front()->RecordKey(index), key) == 0,
+      kHere.At());
+  PutRecord(*path.front(), index, MakeRecord(key, data), true);
+  ++changes_;
+}
+
 void BTree::AddRecord(Bytes key, Bytes data) {
   Require(header_node_ != nullptr, kHere.At());
   const Record record = MakeRecord(key, data);
@@ -148,7 +175,8 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
 void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
   const bool is_first = index == 0 && node.NumRecords() != 0;
   const Record old_first_key = is_first ? FirstKey(node) : Record();
-  MarkChanged(node);
+  const bool is_widened = index == node.NumRecords() && node.Descriptor().next != 0;
+  MarkChanged(node, is_widened ? NodeBlock::kWidened : NodeBlock::kChanged);
   if (replace) node.DeleteRecord(index);
   if (node.HasRoomFor(record.size())) {
     node.InsertRecord(index, record);
@@ -222,14 +250,14 @@ void BTree::RemoveNode(NodeBlock& node) {
   if (node.Index() != header.root_node) parent = FindParent(node, node.RecordKey(0));
   if (descriptor.previous) {
     const NodeRef previous = Node(descriptor.previous);
-    MarkChanged(*previous);
+    MarkChanged(*previous, NodeBlock::kLosing);
     previous->ChangeDescriptor().next = descriptor.next;
   } else if (descriptor.kind == kLeafNode) {
     header.first_leaf_node = descriptor.next;
   }
   if (descriptor.next) {
     const NodeRef next = Node(descriptor.next);
-    MarkChanged(*next);
+    MarkChanged(*next, NodeBlock::kLosing);
     next->ChangeDescriptor().previous = descriptor.previous;
   } else if (descriptor.kind == kLeafNode) {
     header.last_leaf_node = descriptor.previous;

@@ -31,7 +31,9 @@ void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     node.unlink();
     ++changed_nodes_;
   }
-  if (node.change != NodeBlock::kNew || change == NodeBlock::kFreed) node.change = change;
+  if (node.change == NodeBlock::kNew) return;
+  if (node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
+  node.change = std::max(node.change, change);
 }
 
 void BTree::LoadBTreeMap() {
@@ -85,11 +87,19 @@ NodeRef BTree::AddNode(NodeKind kind, uint32_t height) {
   return node.get();
 }
 
+// On the disk, other nodes still lead to it.
 void BTree::FreeNode(NodeBlock& node) {
-  Require(SetInBTreeMap(node.Index(), false), kHere.At());
-  next_free_node_ = std::min(next_free_node_, node.Index());
-  memset(node.Data(), 0, node.Size());
-  MarkChanged(node, NodeBlock::kFreed);
+  driver_.FreeLater(Id(), node.Index());
+}
+
+void BTree::FreeUnusedNode(uint32_t index) {
+  LoadBTreeMap();
+  std::unique_ptr<NodeBlock>& node = nodes_[index];
+  if (!node) node = std::make_unique<NodeBlock>(index, header_node_->Size());
+  memset(node->Data(), 0, node->Size());
+  MarkChanged(*node, NodeBlock::kNew);
+  Require(SetInBTreeMap(index, false), kHere.At());
+  next_free_node_ = std::min(next_free_node_, index);
 }
 
 // Each record can split a node on every level and need a new root.
@@ -165,7 +175,7 @@ bool BTree::Grow(uint32_t blocks, uint32_t unit) {
     allocation.Free(added);
     throw;
   }
-  if (moves) driver_.FreeLater(extents_);
+  if (moves) driver_.FreeBlocksLater(extents_);
   extents_ = all;
   return true;
 }
@@ -188,32 +198,32 @@ void BTree::AddMapNode(uint32_t first) {
   map_nodes_.push_back(&added);
 }
 
+void BTree::FlushNodes(NodeBlock::Change change) {
+  if (changed_nodes_ == 0) return;
+  for (auto& [index, node] : nodes_) {
+    if (node->change != change) continue;
+    Write(node->Data(), uint64_t(index) * node->Size(), node->Size());
+    node->change = NodeBlock::kNone;
+    --changed_nodes_;
+    node->MoveToFront(recent_nodes_);
+  }
+}
+
+// The header node names the root, which can be new. A search that the index leads too far to the
+// left goes on in the next leaves, so the nodes of one stage need no order.
 void BTree::Flush() {
   if (!header_node_) return;
-  for (const auto change : {NodeBlock::kNew, NodeBlock::kChanged, NodeBlock::kFreed}) {
-    if (changed_nodes_ == 0) break;
-    for (auto& [index, node] : nodes_) {
-      if (node->change != change) continue;
-      Write(node->Data(), uint64_t(index) * node->Size(), node->Size());
-      node->change = NodeBlock::kNone;
-      --changed_nodes_;
-      node->MoveToFront(recent_nodes_);
-    }
-  }
-  if (header_node_->change == NodeBlock::kNone) return;
-
-  const uint32_t total = Header().total_nodes;
-  const uint32_t known = uint32_t(size_on_disk_ / header_node_->Size());
-  HeaderRecord& header = ChangeHeader();
-  header.total_nodes = std::min(total, known);
-  try {
+  FlushNewNodes();
+  if (header_node_->change != NodeBlock::kNone) {
     Write(header_node_->Data(), 0, header_node_->Size());
-  } catch (...) {
-    header.total_nodes = total;
-    throw;
+    header_node_->change = NodeBlock::kNone;
   }
-  header.total_nodes = total;
-  if (total <= known) header_node_->change = NodeBlock::kNone;
+  for (const auto change :
+       {NodeBlock::kChanged, NodeBlock::kIndex, NodeBlock::kWidened, NodeBlock::kLosing}) {
+    if (changed_nodes_ == 0) return;
+    driver_.FlushDisk();
+    FlushNodes(change);
+  }
 }
 
 }  // namespace hfsplus

@@ -113,6 +113,19 @@ void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record
   (IsFolder(record) ? header.folder_count : header.file_count) += change;
 }
 
+// What a change of the entry needs: its records and its parent's.
+std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t id) {
+  const CatalogPlace parent = FindPlace(place.parent_id);
+  std::vector<NodeRef> held;
+  for (const auto& key :
+       {MakeCatalogKey(place.parent_id, place.name), MakeCatalogKey(id, u""),
+        MakeCatalogKey(place.parent_id, u""), MakeCatalogKey(parent.parent_id, parent.name)}) {
+    const std::vector<NodeRef> nodes = Hold(key);
+    held.insert(held.end(), nodes.begin(), nodes.end());
+  }
+  return held;
+}
+
 void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
   AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
@@ -140,7 +153,7 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   Reserve(kPair);
   CompleteRecord(record, place.parent_id);
-  driver_.Change([&] { AddEntry(place, record); });
+  driver_.Complete([&] { AddEntry(place, record); });
 }
 
 void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
@@ -152,14 +165,16 @@ void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
     blocks.Add(overflow.ExtentsForFile(record.id, kDataFork, record.data_fork));
     blocks.Add(overflow.ExtentsForFile(record.id, kResourceFork, record.resource_fork));
   }
-  driver_.Allocation().Free(blocks);
-  driver_.Change([&] {
+  driver_.Allocation().CheckInUse(blocks);
+  const auto held = HoldEntry(place, record.id);
+  driver_.Complete([&] {
     if (!IsFolder(record)) {
       overflow.SaveExtents(record.id, kDataFork, {}, unused);
       overflow.SaveExtents(record.id, kResourceFork, {}, unused);
     }
     driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
     DeleteEntry(place, record);
+    driver_.FreeBlocksLater(blocks);
   });
 }
 
@@ -182,9 +197,19 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   Reserve(2 * kPair);
-  driver_.Change([&] {
-    DeleteEntry(from, record);
-    AddEntry(to, record);
+  const std::vector<uint8_t> key = MakeCatalogKey(to.parent_id, to.name);
+  const bool changes_node =
+      Hold(MakeCatalogKey(from.parent_id, from.name)).front() != Hold(key).front();
+  if (changes_node && IsWrittenLast(key)) driver_.FlushBuffers();
+  const auto held = HoldEntry(from, record.id);
+  const auto held_too = HoldEntry(to, record.id);
+  driver_.Complete([&] {
+    WriteLast(MakeCatalogKey(from.parent_id, from.name));
+    DeleteRecord(MakeCatalogKey(from.parent_id, from.name));
+    AddRecord(key, DataOf(record));
+    ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
+    CountEntry(from.parent_id, record, -1);
+    CountEntry(to.parent_id, record, 1);
   });
 }
 
@@ -220,7 +245,11 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   CatalogFileRecord file = record;
   file.permissions.special = 2;
   file.attribute_mod_date = CurrentHFSTime();
-  driver_.Change([&] {
+  const auto held = HoldEntry(target, record.id);
+  const auto held_folder = HoldEntry({folder, MakeINodeName(number)}, first.id);
+  const auto held_link = HoldEntry(link, second.id);
+  driver_.Complete([&] {
+    WriteLast(MakeCatalogKey(target.parent_id, target.name));
     DeleteEntry(target, record);
     AddEntry({folder, MakeINodeName(number)}, file);
     AddEntry(target, first);

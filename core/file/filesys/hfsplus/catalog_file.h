@@ -55,6 +55,7 @@ class CatalogFile : public BTree {
   RecordPosition FindRecordPositionByFileID(uint32_t id);
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
+  std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);

@@ -35,6 +35,7 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   bool CanBackup() override { return true; }
   void PrepareToWrite() override;
   void FlushMetadata() override;
+  void Free(uint32_t kind, uint64_t first, uint64_t count) override;
 
   // --- For the driver's own parts
 
@@ -63,18 +64,8 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   // Writes zeros from `offset` on up to the end of the disk block that holds the last byte.
   void ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end);
   void CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size);
-  // For blocks that the volume header on the disk still needs.
-  void FreeLater(const ExtentsArray& blocks) { freed_later_.Add(blocks); }
-  // Makes a change that nothing should stop any more. When it fails, the volume needs a check.
-  template <class Operation>
-  void Change(Operation&& operation) {
-    try {
-      operation();
-    } catch (...) {
-      is_inconsistent_ = true;
-      throw;
-    }
-  }
+  // Raises "The file is corrupted." before any change unless all of them are in use.
+  void FreeBlocksLater(const ExtentsArray& blocks);
 
   // What no listing shows and nobody may change: the folder behind hard links, and the journal's
   // files. Without a journal these are files like others.
@@ -96,13 +87,12 @@ class HFSPlusDriver : public FileSystemDriverPosix {
 
  private:
   void WriteVolumeHeader(const VolumeHeader& header, bool is_alternate);
-  void FlushTrees();
   void MarkUnmounted();
 
   uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
   bool read_only_ = false;
-  bool in_use_ = false;  // as the disk says, since this mount's first change
-  bool is_inconsistent_ = false;
+  bool in_use_ = false;               // as the disk says, since this mount's first change
+  uint32_t free_blocks_on_disk_ = 0;  // as the volume header there counts
   HFSPlusReplayItemsMap replay_items_;
   std::unique_ptr<HFSPlusJournal> journal_;  // null on a volume without one
   std::unique_ptr<HFSPlusVolumeHeader> header_;
@@ -110,7 +100,6 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   std::unique_ptr<ExtentsOverflowFile> extents_overflow_;
   std::unique_ptr<CatalogFile> catalog_;
   std::unique_ptr<AttributesFile> attributes_;
-  ExtentsArray freed_later_;
   std::map<uint32_t, HFSPlusFileObject*> open_files_;
 };
 

@@ -13,6 +13,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver_changes"};
 
 constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};  // tells other systems to check the volume
 constexpr uint64_t kCopyBytes = 1 << 20;
+constexpr uint32_t kBlocks = 0;  // of what is to be freed
 
 bool HasNoBootFolder(const VolumeHeader& header) {
   return header.finder_info[0] == 0 && header.finder_info[1] == 0 && header.finder_info[5] == 0;
@@ -66,6 +67,7 @@ void HFSPlusDriver::PrepareToWrite() {
   FlushBuffers();
   FlushDisk();
   header_->Change() = header;
+  free_blocks_on_disk_ = header.free_blocks;
   in_use_ = true;
 }
 
@@ -118,47 +120,62 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
   WriteVolume(&header, offset, sizeof(header));
 }
 
-void HFSPlusDriver::FlushTrees() {
-  attributes_->Flush();
-  catalog_->Flush();
-  extents_overflow_->Flush();
-}
-
-// The volume header comes last: one that names more than the disk holds would keep the volume from
-// being mounted after a power cut.
+// After a power cut at any place all untouched files are there. So what is new comes first: file
+// data and nodes. Then comes the volume header, since a tree can't be read that has outgrown it;
+// the trees follow. The header never counts more free blocks than the bitmap has, and what the
+// trees gave up is freed only when all this is on the disk, see Free.
 void HFSPlusDriver::FlushMetadata() {
-  if (attributes_->IsChanged() || catalog_->IsChanged() || extents_overflow_->IsChanged()) {
-    header_->Change().modify_date = CurrentHFSTime();
+  BTree* const trees[] = {extents_overflow_.get(), catalog_.get(), attributes_.get()};
+  for (const BTree* tree : trees) {
+    if (tree->IsChanged()) header_->Change().modify_date = CurrentHFSTime();
   }
   if (!in_use_ || !header_->IsChanged()) return;
-  FlushTrees();
-  allocation_->Flush();
   WriteBuffers();
+  for (BTree* tree : trees) tree->FlushNewNodes();
+  const bool takes_blocks = (*header_)->free_blocks < free_blocks_on_disk_;
+  if (!takes_blocks) allocation_->Flush();
+  FlushDisk();
+  // The header may count extents of the other trees that only this one has.
+  if (!extents_overflow_->HasGrown()) extents_overflow_->Flush();
   FlushDisk();
   WriteVolumeHeader(**header_, false);
   WriteBuffers();
   FlushDisk();
-  header_->SetWritten();
-  for (BTree* tree : {static_cast<BTree*>(attributes_.get()), static_cast<BTree*>(catalog_.get()),
-                      static_cast<BTree*>(extents_overflow_.get())}) {
+  free_blocks_on_disk_ = (*header_)->free_blocks;
+  if (takes_blocks) allocation_->Flush();
+  for (BTree* tree : trees) {
     tree->VolumeHeaderIsWritten();
+    tree->Flush();
   }
-  FlushTrees();
-  if (freed_later_.TotalBlocks()) {
-    allocation_->Free(std::exchange(freed_later_, {}));
-    FlushMetadata();
+  header_->SetWritten();
+}
+
+void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+  allocation_->CheckInUse(blocks);
+  for (uint32_t i = 0; i < blocks.Count(); ++i)
+    FreeLater(kBlocks, blocks[i].first, blocks[i].count);
+}
+
+// Nodes are of the kind that is their tree's number.
+void HFSPlusDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
+  for (BTree* tree :
+       {static_cast<BTree*>(extents_overflow_.get()), static_cast<BTree*>(catalog_.get()),
+        static_cast<BTree*>(attributes_.get())}) {
+    if (tree->Id() != kind) continue;
+    for (uint64_t i = 0; i < count; ++i) tree->FreeUnusedNode(uint32_t(first + i));
+    return;
   }
+  ExtentsArray blocks;
+  blocks.Add({uint32_t(first), uint32_t(count)});
+  allocation_->Free(blocks);
 }
 
 HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;
-  try {
-    Flush();
-    if (!is_inconsistent_) MarkUnmounted();
-  } catch (...) {
-    // The volume stays marked as in use, and its next system checks it.
-  }
+  if (!FlushAtEnd() || NeedsCheck()) return;
+  // The mark may be tried again: nobody else can.
+  if (Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
 void HFSPlusDriver::MarkUnmounted() {
@@ -167,7 +184,7 @@ void HFSPlusDriver::MarkUnmounted() {
   WriteVolumeHeader(alternate, true);
   FlushBuffers();
   FlushDisk();
-  VolumeHeader& header = header_->Change();
+  VolumeHeader header = **header_;  // a changed one would be written a second time
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;
   WriteVolumeHeader(header, false);

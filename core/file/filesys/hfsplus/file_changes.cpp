@@ -54,8 +54,10 @@ void HFSPlusFileObject::CutTo(uint64_t size) {
   const uint64_t block_size = driver_.BytesPerBlock();
   const uint64_t needed = size / block_size + (size % block_size != 0);
   if (needed >= extents_.TotalBlocks()) return;
+  ExtentsArray kept = extents_;
+  driver_.FreeBlocksLater(kept.Shrink(uint32_t(needed)));
+  extents_ = std::move(kept);
   changed_ = extents_changed_ = true;
-  driver_.Allocation().Free(extents_.Shrink(uint32_t(needed)));
   saved_records_ = std::min(saved_records_, std::max(1u, extents_.RecordCount()));
 }
 

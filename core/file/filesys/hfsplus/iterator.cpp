@@ -19,7 +19,10 @@ HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t fol
     : driver_(driver),
       folder_id_(folder_id),
       changes_(driver.Catalog().Changes()),
-      left_(driver.Catalog().FindByFileID(folder_id).valence) {}
+      left_(driver.Catalog().FindByFileID(folder_id).valence) {
+  // After a power cut the folder's record may be older or newer than its entries.
+  if (driver.Header()->attributes & kInconsistent) left_.reset();
+}
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id,
                                              const std::u16string& name,

@@ -48,9 +48,14 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   void InsertRecord(uint32_t i, Bytes record);
   void DeleteRecord(uint32_t i);
 
-  // What a flush has to do with the node, and in which order: what a node on the disk names must be
-  // there.
-  enum Change { kNone, kNew, kChanged, kFreed };
+  // In which order a flush writes the nodes, so that a power cut loses no record, and what a
+  // listing shows is found by its name too:
+  // - those that nothing on the disk leads to;
+  // - leaves, since those that were split lead to the new ones;
+  // - the index;
+  // - leaves with a record that the old index looks for in the next leaf;
+  // - leaves that lost a record, or their neighbour, to another leaf.
+  enum Change { kNone, kNew, kChanged, kIndex, kWidened, kLosing };
   Change change = kNone;
 
  private:

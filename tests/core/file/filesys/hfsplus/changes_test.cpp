@@ -90,7 +90,7 @@ TEST(HFSPlusChanges, TellOfEachRefusedWrite) {
     volume.disk.RefuseWrite(refused);
     {
       const std::unique_ptr<rio_dir> root = volume.Mount();
-      EXPECT_NE(ChangeAll(*root), 0u) << refused;
+      EXPECT_NE(ChangeAll(*root), 0u) << refused << " of " << writes;
       EXPECT_EQ(Flush(*root), 0u) << "the disk has recovered";
     }
     images += volume.disk.bytes;
