@@ -167,6 +167,8 @@ void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
   }
   driver_.Allocation().CheckInUse(blocks);
   const auto held = HoldEntry(place, record.id);
+  const auto held_data = overflow.HoldRecords(record.id, kDataFork);
+  const auto held_resources = overflow.HoldRecords(record.id, kResourceFork);
   driver_.Complete([&] {
     if (!IsFolder(record)) {
       overflow.SaveExtents(record.id, kDataFork, {}, unused);

@@ -302,6 +302,54 @@ TEST(HFSPlusChanges, FillVolumesThatAreInPieces) {
   EXPECT_EQ(volume.Listing(), RunHFSPlusTools("md5sum image | sed 's/image/file/'", contents));
 }
 
+std::vector<hfsplus::BlockArea> AreasOf(const hfsplus::ExtentsArray& extents) {
+  std::vector<hfsplus::BlockArea> areas;
+  for (uint32_t i = 0; i < extents.Count(); ++i) areas.push_back(extents[i]);
+  return areas;
+}
+
+// Its records fill several nodes and share the outer ones with other files, whose nodes beside them
+// change too.
+TEST(HFSPlusChanges, KeepAFilesExtentsWhenANodeCantBeRead) {
+  constexpr uint32_t kId = 1000;
+  HFSPlusVolume volume("4 block=1024");
+  hfsplus::ExtentsArray old_extents, new_extents;
+  new_extents.Add({1, 2});
+  for (uint32_t i = 2; i < 1900; ++i) {
+    old_extents.Add({2 * i, 1});
+    new_extents.Add({2 * i, 1});
+  }
+  hfsplus::HFSPlusForkData old_fork{};
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    for (const uint32_t id : {kId - 1, kId, kId + 1}) {
+      driver->ExtentsOverflow().SaveExtents(id, hfsplus::kDataFork, old_extents, old_fork);
+    }
+  }
+  for (const hfsplus::ExtentsArray& extents : {new_extents, hfsplus::ExtentsArray()}) {
+    bool has_failed = true;
+    size_t request = 0;
+    while (has_failed) {
+      HFSPlusVolume copy = volume;
+      const auto driver = copy.MountDriver();
+      driver->BeginChange();
+      hfsplus::ExtentsOverflowFile& overflow = driver->ExtentsOverflow();
+      hfsplus::HFSPlusForkData fork = old_fork;
+      copy.disk.Fail(++request);
+      try {
+        overflow.SaveExtents(kId, hfsplus::kDataFork, extents, fork);
+        has_failed = false;
+      } catch (const Common::Error&) {
+      }
+      ASSERT_EQ(AreasOf(overflow.ExtentsForFile(kId, hfsplus::kDataFork, fork)),
+                AreasOf(has_failed ? old_extents : extents))
+          << request;
+    }
+    EXPECT_GT(request, 5u);
+  }
+}
+
 // The file that gets a link needs new ones for both names, and must keep its own until they're
 // there.
 TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
