@@ -350,6 +350,50 @@ TEST(HFSPlusChanges, KeepAFilesExtentsWhenANodeCantBeRead) {
   }
 }
 
+// Without the short names the index holds long ones, and the full disk has no node for them.
+TEST(HFSPlusChanges, EmptyAFullVolume) {
+  constexpr uint32_t kFiles = 1000;
+  HFSPlusVolume volume("8 nodes=4");
+  std::vector<std::u16string> short_names, long_names;
+  for (uint32_t i = 0; i < kFiles; ++i) {
+    short_names.push_back(WidenBytes(std::to_string(kFiles + i)));
+    long_names.push_back(short_names.back() + std::u16string(240, u'x'));
+  }
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const auto* names : {&short_names, &long_names}) {
+      for (const std::u16string& name : *names) delete root->Create(name.c_str(), false);
+    }
+    ASSERT_EQ(Code(*root), 0u);
+    const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
+    const std::string bytes(8 << 20, 'x');
+    filler->Write(bytes.data(), uint32_t(bytes.size()));
+    EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
+  }
+  std::vector<std::u16string> left;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const std::u16string& name : short_names) {
+      root->Remove(name.c_str());
+      const uint32_t code = Code(*root);
+      if (code != 0) left.push_back(name);
+      ASSERT_TRUE(code == 0 || code == Common::kDiskFull.code) << code;
+    }
+  }
+  EXPECT_FALSE(left.empty()) << "there was room";
+  const std::string listing = volume.Listing();
+  EXPECT_EQ(size_t(std::ranges::count(listing, '\n')), left.size() + kFiles + 1);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const auto* names : {&long_names, &left}) {
+      for (const std::u16string& name : *names) root->Remove(name.c_str());
+    }
+    root->Remove(u"filler");
+    EXPECT_EQ(Code(*root), 0u);
+  }
+  EXPECT_EQ(volume.Listing(), "\n");
+}
+
 // The file that gets a link needs new ones for both names, and must keep its own until they're
 // there.
 TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
