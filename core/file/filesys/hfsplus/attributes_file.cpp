@@ -101,18 +101,37 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
   });
 }
 
-void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
-  const std::vector<uint8_t> first = MakeAttributeKey(file_id, u"");
-  ExtentsArray blocks;
+// Of all records, in their order.
+std::vector<std::vector<uint8_t>> AttributesFile::KeysForFileId(uint32_t file_id) {
   std::vector<std::vector<uint8_t>> keys;
-  for (auto position = FindPositionByKey(first); position; position = GetNextFor(position)) {
+  for (auto position = FindPositionByKey(MakeAttributeKey(file_id, u"")); position;
+       position = GetNextFor(position)) {
     const Bytes key = position.Key();
     if (StartOf<AttributeKey>(key).file_id != file_id) break;
     keys.emplace_back(key.begin(), key.end());
+  }
+  return keys;
+}
+
+std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(uint32_t file_id) {
+  const auto keys = KeysForFileId(file_id);
+  if (keys.empty()) return {};
+  ReserveForRemoval(keys);
+  std::vector<NodeRef> held;
+  for (const auto& key : keys) {
+    const std::vector<NodeRef> nodes = Hold(key);
+    held.insert(held.end(), nodes.begin(), nodes.end());
+  }
+  return held;
+}
+
+void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
+  const auto keys = KeysForFileId(file_id);
+  ExtentsArray blocks;
+  for (const auto& key : keys) {
+    const RecordPosition position = FindRecord(key);
     if (position.As<big_uint32_t>() == kForkAttribute) blocks.Add(GetAttributeExtents(position));
   }
-  if (keys.empty()) return;
-  ReserveForRemoval(uint32_t(keys.size()));
   for (const auto& key : keys) DeleteRecord(key);
   driver_.FreeBlocksLater(blocks);
 }

@@ -26,6 +26,9 @@ class AttributesFile : public BTree {
   // Whoever adds a fork has allocated its blocks and written the value, which has so many bytes.
   void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                      const ExtentsArray& extents, uint64_t size);
+  // Makes sure that all attributes of the file or folder can be deleted. Raises kDiskFull when the
+  // tree has no room for that. While the caller holds the nodes, no disk error stops it halfway.
+  std::vector<NodeRef> PrepareToDeleteAll(uint32_t file_id);
   // Frees their blocks too.
   void DeleteAllNamedForksForFileId(uint32_t file_id);
 
@@ -33,6 +36,7 @@ class AttributesFile : public BTree {
   int CompareKeys(Bytes a, Bytes b) const override { return CompareAttributeKeys(a, b, true); }
   bool IsKeyValid(Bytes key) const override;
 
+  std::vector<std::vector<uint8_t>> KeysForFileId(uint32_t file_id);
   void PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
 };
 

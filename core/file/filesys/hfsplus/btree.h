@@ -47,9 +47,9 @@ class BTree : public SpecialFile {
   // Makes sure that so many records can be added or deleted without more room on the disk. Raises
   // kDiskFull when there is none.
   void Reserve(uint32_t records);
-  // For records that are only deleted. Where a node loses its first one, the index may get a longer
-  // key; on a full disk it's tried all the same.
-  void ReserveForRemoval(uint32_t records);
+  // For records that are only deleted, which mostly needs no room, so that files can be removed on
+  // a full disk. Raises kDiskFull as Reserve does.
+  void ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys);
   // After Reserve, these fail on a damaged tree or a disk error only, and then before any change.
   void AddRecord(Bytes key, Bytes data);
   void DeleteRecord(Bytes key);  // which must be there

@@ -113,12 +113,34 @@ void BTree::ReserveNodes(uint32_t nodes) {
   while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
 }
 
-void BTree::ReserveForRemoval(uint32_t records) {
-  try {
-    Reserve(records);
-  } catch (const Common::Error& error) {
-    if (error.Code() != Common::kDiskFull.code) throw;
+// Where a node loses its first record, the index gets the key of the next one. That can be longer
+// and split the index node, which the level above feels in turn. Each of the other removals may
+// come before and do the same to the same nodes.
+void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
+  const auto removals = uint32_t(keys.size());
+  uint32_t nodes = 0;
+  for (const auto& key : keys) {
+    const Path path = FindPath(key);
+    if (path.empty()) continue;
+    uint32_t index = FirstRecord(*path[0], key, false);
+    size_t longest = 0;  // of the keys that may come up
+    bool splits = false;
+    for (size_t level = 1; level < path.size() && (splits || index < removals); ++level) {
+      const NodeBlock& child = *path[level - 1];
+      const uint32_t end = splits ? child.NumRecords() : std::min(removals + 1, child.NumRecords());
+      for (uint32_t i = 1; i < end; ++i) longest = std::max(longest, child.RecordKey(i).size());
+
+      const NodeBlock& node = *path[level];
+      const uint32_t behind = FirstRecord(node, key, true);
+      index = behind ? behind - 1 : 0;
+      size_t growth = longest - std::min(longest, node.RecordKey(index).size());
+      if (splits) growth += longest + sizeof(big_uint32_t) + sizeof(big_uint16_t);
+      splits = growth != 0 && !node.HasRoomFor(removals * growth);
+      nodes += splits;
+    }
+    nodes += splits;  // a new root
   }
+  ReserveNodes(nodes);
 }
 
 // By one clump, or by less when the disk has less.

@@ -167,6 +167,9 @@ void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
   }
   driver_.Allocation().CheckInUse(blocks);
   const auto held = HoldEntry(place, record.id);
+  const auto held_data = overflow.HoldRecords(record.id, kDataFork);
+  const auto held_resources = overflow.HoldRecords(record.id, kResourceFork);
+  const auto held_attributes = driver_.Attributes().PrepareToDeleteAll(record.id);
   driver_.Complete([&] {
     if (!IsFolder(record)) {
       overflow.SaveExtents(record.id, kDataFork, {}, unused);
@@ -179,14 +182,22 @@ void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
 }
 
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record) {
-  ReserveForRemoval(kPair);
-  if (!IsHardLinkFile(record)) return RemoveEntryAndContents(place, record);
+  std::vector<std::vector<uint8_t>> keys{MakeCatalogKey(place.parent_id, place.name),
+                                         MakeCatalogKey(record.id, u"")};
+  if (!IsHardLinkFile(record)) {
+    ReserveForRemoval(keys);
+    return RemoveEntryAndContents(place, record);
+  }
   CatalogFileRecord target = FindIndirectNodeFileFor(record);
   Require(target.permissions.special != 0, kHere.At());
   if (target.permissions.special == 1) {
-    RemoveEntryAndContents(FindPlace(target.id), target);
-    ReserveForRemoval(kPair);
+    const CatalogPlace target_place = FindPlace(target.id);
+    keys.push_back(MakeCatalogKey(target_place.parent_id, target_place.name));
+    keys.push_back(MakeCatalogKey(target.id, u""));
+    ReserveForRemoval(keys);
+    RemoveEntryAndContents(target_place, target);
   } else {
+    ReserveForRemoval(keys);
     target.permissions.special -= 1;
     target.attribute_mod_date = CurrentHFSTime();
     UpdateRecordFor(target);

@@ -68,12 +68,34 @@ RecordPosition ExtentsOverflowFile::FindRecordPositionByFileID(uint32_t file_id,
 // above take far more records, of which each split needs one.
 void ExtentsOverflowFile::ReserveRecords(uint32_t records) {
   if (records == 0) return;
+  if (NodeSize() == 0) throw Common::Error(kHere.At(), Common::kNotSupported);
   constexpr uint32_t kRecordSize =
       sizeof(ExtentsKey) + sizeof(HFSPlusExtentRecord) + sizeof(big_uint16_t);
   const uint32_t in_half_node = std::max(1u, Header().node_size / kRecordSize / 2);
   const uint32_t leaves = records / in_half_node + 1;
   const uint32_t levels_above = std::max(1u, uint32_t(Header().tree_depth));
   ReserveNodes(leaves + (leaves / in_half_node + 1) * levels_above);
+}
+
+// The leaf where the block belongs can be the one before the fork's records, which takes new ones
+// when those behind it are gone.
+std::vector<NodeRef> ExtentsOverflowFile::HoldRecords(uint32_t file_id, ForkType fork_type,
+                                                      uint32_t start_block) {
+  if (NodeSize() == 0) return {};
+  const ExtentsKey first = MakeExtentsKey(file_id, fork_type, start_block);
+  std::vector<NodeRef> held = Hold(BytesOf(first));
+  NodeRef leaf = held.empty() ? NodeRef() : held.front();
+  for (auto position = FindPositionByKey(BytesOf(first)); position;
+       position = GetNextFor(position)) {
+    const auto& key = StartOf<ExtentsKey>(position.Key());
+    if (key.file_id != file_id || key.fork_type != fork_type) break;
+    if (position.node == leaf) continue;
+    leaf = position.node;
+    const std::vector<NodeRef> nodes = Hold(position.Key());
+    Require(nodes.front() == leaf, kHere.At());
+    held.insert(held.end(), nodes.begin(), nodes.end());
+  }
+  return held;
 }
 
 // Forks change mostly at their end, so the records before that stay as they are.
@@ -98,16 +120,22 @@ void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
     ++known;
   }
   ReserveRecords(std::max(count, known) - known);
-  for (const ExtentsKey& key : gone) DeleteRecord(BytesOf(key));
-  for (uint32_t i = unchanged; i < count; ++i) {
-    HFSPlusExtentRecord record;
-    extents.ExtentRecordByIndex(i, record);
-    const ExtentsKey key = MakeExtentsKey(file_id, fork_type, extents.StartBlockForRecord(i));
-    if (i < known) {
-      UpdateRecord(FindRecord(BytesOf(key)), BytesOf(record));
-    } else {
-      AddRecord(BytesOf(key), BytesOf(record));
-    }
+  if (!gone.empty() || unchanged < count) {
+    const uint32_t start = count ? extents.StartBlockForRecord(unchanged - 1) : 0;
+    const auto held = HoldRecords(file_id, fork_type, start);
+    driver_.Complete([&] {
+      for (const ExtentsKey& key : gone) DeleteRecord(BytesOf(key));
+      for (uint32_t i = unchanged; i < count; ++i) {
+        HFSPlusExtentRecord record;
+        extents.ExtentRecordByIndex(i, record);
+        const ExtentsKey key = MakeExtentsKey(file_id, fork_type, extents.StartBlockForRecord(i));
+        if (i < known) {
+          UpdateRecord(FindRecord(BytesOf(key)), BytesOf(record));
+        } else {
+          AddRecord(BytesOf(key), BytesOf(record));
+        }
+      }
+    });
   }
   extents.ExtentRecordByIndex(0, fork.extents);
   fork.total_blocks = extents.TotalBlocks();

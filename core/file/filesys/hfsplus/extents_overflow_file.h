@@ -16,8 +16,12 @@ class ExtentsOverflowFile : public BTree {
   // Makes sure that SaveExtents can add so many records to those that a fork has. Raises kDiskFull
   // when there's no room for them.
   void ReserveRecords(uint32_t records);
+  // The nodes that SaveExtents may change when the fork's extents before this block stay. While the
+  // caller holds them, no disk error stops it halfway.
+  std::vector<NodeRef> HoldRecords(uint32_t file_id, ForkType fork_type, uint32_t start_block = 0);
   // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
-  // its place, and the others here. Raises kDiskFull before any change.
+  // its place, and the others here. Raises kDiskFull and disk errors before any
+  // change.
   void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,
                    HFSPlusForkData& fork);
 

@@ -302,6 +302,98 @@ TEST(HFSPlusChanges, FillVolumesThatAreInPieces) {
   EXPECT_EQ(volume.Listing(), RunHFSPlusTools("md5sum image | sed 's/image/file/'", contents));
 }
 
+std::vector<hfsplus::BlockArea> AreasOf(const hfsplus::ExtentsArray& extents) {
+  std::vector<hfsplus::BlockArea> areas;
+  for (uint32_t i = 0; i < extents.Count(); ++i) areas.push_back(extents[i]);
+  return areas;
+}
+
+// Its records fill several nodes and share the outer ones with other files, whose nodes beside them
+// change too.
+TEST(HFSPlusChanges, KeepAFilesExtentsWhenANodeCantBeRead) {
+  constexpr uint32_t kId = 1000;
+  HFSPlusVolume volume("4 block=1024");
+  hfsplus::ExtentsArray old_extents, new_extents;
+  new_extents.Add({1, 2});
+  for (uint32_t i = 2; i < 1900; ++i) {
+    old_extents.Add({2 * i, 1});
+    new_extents.Add({2 * i, 1});
+  }
+  hfsplus::HFSPlusForkData old_fork{};
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    for (const uint32_t id : {kId - 1, kId, kId + 1}) {
+      driver->ExtentsOverflow().SaveExtents(id, hfsplus::kDataFork, old_extents, old_fork);
+    }
+  }
+  for (const hfsplus::ExtentsArray& extents : {new_extents, hfsplus::ExtentsArray()}) {
+    bool has_failed = true;
+    size_t request = 0;
+    while (has_failed) {
+      HFSPlusVolume copy = volume;
+      const auto driver = copy.MountDriver();
+      driver->BeginChange();
+      hfsplus::ExtentsOverflowFile& overflow = driver->ExtentsOverflow();
+      hfsplus::HFSPlusForkData fork = old_fork;
+      copy.disk.Fail(++request);
+      try {
+        overflow.SaveExtents(kId, hfsplus::kDataFork, extents, fork);
+        has_failed = false;
+      } catch (const Common::Error&) {
+      }
+      ASSERT_EQ(AreasOf(overflow.ExtentsForFile(kId, hfsplus::kDataFork, fork)),
+                AreasOf(has_failed ? old_extents : extents))
+          << request;
+    }
+    EXPECT_GT(request, 5u);
+  }
+}
+
+// Without the short names the index holds long ones, and the full disk has no node for them.
+TEST(HFSPlusChanges, EmptyAFullVolume) {
+  constexpr uint32_t kFiles = 1000;
+  HFSPlusVolume volume("8 nodes=4");
+  std::vector<std::u16string> short_names, long_names;
+  for (uint32_t i = 0; i < kFiles; ++i) {
+    short_names.push_back(WidenBytes(std::to_string(kFiles + i)));
+    long_names.push_back(short_names.back() + std::u16string(240, u'x'));
+  }
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const auto* names : {&short_names, &long_names}) {
+      for (const std::u16string& name : *names) delete root->Create(name.c_str(), false);
+    }
+    ASSERT_EQ(Code(*root), 0u);
+    const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
+    const std::string bytes(8 << 20, 'x');
+    filler->Write(bytes.data(), uint32_t(bytes.size()));
+    EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
+  }
+  std::vector<std::u16string> left;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const std::u16string& name : short_names) {
+      root->Remove(name.c_str());
+      const uint32_t code = Code(*root);
+      if (code != 0) left.push_back(name);
+      ASSERT_TRUE(code == 0 || code == Common::kDiskFull.code) << code;
+    }
+  }
+  EXPECT_FALSE(left.empty()) << "there was room";
+  const std::string listing = volume.Listing();
+  EXPECT_EQ(size_t(std::ranges::count(listing, '\n')), left.size() + kFiles + 1);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const auto* names : {&long_names, &left}) {
+      for (const std::u16string& name : *names) root->Remove(name.c_str());
+    }
+    root->Remove(u"filler");
+    EXPECT_EQ(Code(*root), 0u);
+  }
+  EXPECT_EQ(volume.Listing(), "\n");
+}
+
 // The file that gets a link needs new ones for both names, and must keep its own until they're
 // there.
 TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
