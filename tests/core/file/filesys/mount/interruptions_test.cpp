@@ -448,12 +448,13 @@ std::string NameOf(const testing::TestParamInfo<std::tuple<Format, Scenario>>& i
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
-                         testing::Combine(testing::Values(kFat16, kFat32, kExt2, kExt4),
+                         testing::Combine(testing::Values(kFat16, kFat32, kExt2, kExt4, kNtfs512,
+                                                          kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
                          NameOf);
 // One for each driver.
 INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
-                         testing::Combine(testing::Values(kFat16, kExt4),
+                         testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
                          NameOf);
 
