@@ -203,15 +203,7 @@ size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t 
                                             uint32_t first_cluster) {
   const auto entries =
       MakeEntries(name, GenerateShortName(name, kNone), NewEntry(attributes, first_cluster));
-  const Room room = FindRoom(entries.size());
-  // What moves into a new directory leaves its old place with the last write.
-  const size_t first = std::min(room.start, room.list_end);
-  const size_t last = room.start + entries.size() - 1;
-  if (attributes & fat::kDirectoryAttribute &&
-      (BufferOf(first).IsWrittenLast() || BufferOf(last).IsWrittenLast())) {
-    driver_.FlushBuffers();
-  }
-  return WriteEntries(room, name, entries);
+  return WriteEntries(FindRoom(entries.size()), name, entries);
 }
 
 // By one cluster.
