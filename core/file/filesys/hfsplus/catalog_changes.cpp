@@ -153,6 +153,7 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   Reserve(kPair);
   CompleteRecord(record, place.parent_id);
+  const auto held = HoldEntry(place, record.id);
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
