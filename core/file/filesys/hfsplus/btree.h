@@ -61,11 +61,9 @@ class BTree : public SpecialFile {
   // The nodes that a change at the key may need. While the caller holds them, no disk error stops
   // it halfway.
   std::vector<NodeRef> Hold(Bytes key);
-  // A record that moves to this key from another node would be in neither of them for a moment.
-  // Flush before.
-  bool IsWrittenLast(Bytes key);
-  // For a record that is about to move to another key.
-  void WriteLast(Bytes key);
+  // For a record that is about to get another key: sees to it that the disk has it there before it
+  // loses the old one.
+  void PrepareMove(Bytes from, Bytes to);
   // For a record whose data may get longer.
   void ReplaceRecord(Bytes key, Bytes data);
 

@@ -94,14 +94,17 @@ std::vector<NodeRef> BTree::Hold(Bytes key) {
   return path;
 }
 
-bool BTree::IsWrittenLast(Bytes key) {
-  const Path path = FindPath(key);
-  return !path.empty() && path.front()->change == NodeBlock::kLosing;
-}
-
-void BTree::WriteLast(Bytes key) {
-  const Path path = FindPath(key);
-  if (!path.empty()) MarkChanged(*path.front(), NodeBlock::kLosing);
+// A new node is written first, and then nothing else may have the record any more.
+void BTree::PrepareMove(Bytes from, Bytes to) {
+  const Path source = FindPath(from);
+  const Path target = FindPath(to);
+  Require(!source.empty(), kHere.At());
+  NodeBlock& losing = *source.front();
+  if (&losing == target.front().get()) return;
+  if (losing.change == NodeBlock::kNew || target.front()->change == NodeBlock::kLosing) {
+    driver_.FlushBuffers();
+  }
+  MarkChanged(losing, NodeBlock::kLosing);
 }
 
 void BTree::ReplaceRecord(Bytes key, Bytes data) {

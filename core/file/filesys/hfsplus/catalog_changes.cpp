@@ -210,13 +210,10 @@ void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   Reserve(2 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(to.parent_id, to.name);
-  const bool changes_node =
-      Hold(MakeCatalogKey(from.parent_id, from.name)).front() != Hold(key).front();
-  if (changes_node && IsWrittenLast(key)) driver_.FlushBuffers();
+  PrepareMove(MakeCatalogKey(from.parent_id, from.name), key);
   const auto held = HoldEntry(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
   driver_.Complete([&] {
-    WriteLast(MakeCatalogKey(from.parent_id, from.name));
     DeleteRecord(MakeCatalogKey(from.parent_id, from.name));
     AddRecord(key, DataOf(record));
     ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
@@ -257,11 +254,12 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   CatalogFileRecord file = record;
   file.permissions.special = 2;
   file.attribute_mod_date = CurrentHFSTime();
+  PrepareMove(MakeCatalogKey(target.parent_id, target.name),
+              MakeCatalogKey(folder, MakeINodeName(number)));
   const auto held = HoldEntry(target, record.id);
   const auto held_folder = HoldEntry({folder, MakeINodeName(number)}, first.id);
   const auto held_link = HoldEntry(link, second.id);
   driver_.Complete([&] {
-    WriteLast(MakeCatalogKey(target.parent_id, target.name));
     DeleteEntry(target, record);
     AddEntry({folder, MakeINodeName(number)}, file);
     AddEntry(target, first);
