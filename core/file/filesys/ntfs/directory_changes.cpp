@@ -137,7 +137,9 @@ void NTFSDirectory::RemoveDir(const std::u16string& name) {
   if (CountLinks(record->FileNames()) <= 1 && HasEntries(*record)) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
-  RemoveLink(position);
+  if (!driver_.IsMovedFrom(*record)) return RemoveLink(position);
+  driver_.FlushBuffers();
+  RemoveLink(FindForChange(name));
 }
 
 void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {

@@ -89,6 +89,10 @@ class NTFSDriver : public FileSystemDriverWindows {
   // Before a file leaves this directory for another one, which must have it first. Both can't wait
   // for each other, nor for a third one: so there's only one at a time that loses files.
   void BeginMove(const BaseFileRecord& from);
+  // Whether files have left it that the disk may not have in their new place yet.
+  bool IsMovedFrom(const BaseFileRecord& directory) const {
+    return moved_from_ == directory.Number();
+  }
   // Fills new clusters, through the cache. What the value leaves free becomes zeros.
   void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value, uint32_t piece_size);
   // What the volume allows for this type of attribute, or null.
