@@ -29,7 +29,6 @@ void SpaceToFree::Add(uint64_t first, uint64_t count) {
   } else {
     next = std::next(runs_.emplace_hint(next, first, end));
   }
-  count_ += count;
   if (next == runs_.end() || next->first != end) return;
   std::prev(next)->second = next->second;
   runs_.erase(next);

@@ -7,7 +7,6 @@
 class SpaceToFree {
  public:
   bool IsEmpty() const { return runs_.empty(); }
-  uint64_t Count() const { return count_; }
   bool HasAny(uint64_t first, uint64_t count) const;  // of them
   // Raises "The file is corrupted." before any change when one of them is in it already.
   void Add(uint64_t first, uint64_t count);
@@ -18,11 +17,9 @@ class SpaceToFree {
       const auto [first, end] = *runs_.begin();
       free(first, end - first);
       runs_.erase(runs_.begin());
-      count_ -= end - first;
     }
   }
 
  private:
   std::map<uint64_t, uint64_t> runs_;  // the first number, and the one behind the last
-  uint64_t count_ = 0;
 };
