@@ -84,8 +84,8 @@ std::string ReadVersion(ri_file& kernel, const BootParameters& header) {
 
 }  // namespace
 
-void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, std::string command_line,
-              bool secure_boot) {
+void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, const char* first_option,
+              std::string command_line, bool secure_boot) {
   const uint64_t file_size = kernel.GetSize();
   Require(file_size > kFirstBytes, kCorruptedKernel);
 
@@ -111,6 +111,7 @@ void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, std::string co
   Platform::Print(u"%s\n", Common::LocalizeMessage(u"Press <e> to edit kernel command line"));
   Platform::Sleep(4);
   EditKernelCommandLine(command_line);
+  command_line.insert(0, first_option);
 
   parameters.type_of_loader = 0x50;
   parameters.loadflags |= kCanUseHeap;

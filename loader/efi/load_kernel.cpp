@@ -196,11 +196,15 @@ Common::Error LoadKernel::Execute() try {
   const std::unique_ptr<ri_file> kernel = GetSingleConfigFile("Kernel", kernel_memory);
   const Files ram_disks = GetConfigFiles("Ramdisk", ram_disk_memory);
 
+  const char* first_option = "";
   const bool secure_boot = IsSecureBootEnforced();
   if (secure_boot) {
     try {
       PageAlignedMemory digest_memory;
-      VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory));
+      // A RAM disk that a kernel can't unpack it may mount instead, from whatever place its command
+      // line says. Plain data could hold a whole file system there, with programs.
+      if (!VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory)))
+        first_option = "noinitrd ";
     } catch (...) {
       throw Common::Error(kConfigSource.Stored(476, "Execute"), kNotVerified, CaughtError());
     }
@@ -210,7 +214,7 @@ Common::Error LoadKernel::Execute() try {
   }
 
   kernel->Rewind();
-  RunLinux(*kernel, ram_disk_memory, arguments_, secure_boot);
+  RunLinux(*kernel, ram_disk_memory, first_option, arguments_, secure_boot);
 } catch (...) {
   return CaughtError();
 }

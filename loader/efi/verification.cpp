@@ -95,7 +95,7 @@ void VerifyContents(ri_file& file) try {
 
 }  // namespace
 
-void VerifySignature(ri_file& kernel, const std::vector<std::unique_ptr<ri_file>>& ram_disks,
+bool VerifySignature(ri_file& kernel, const std::vector<std::unique_ptr<ri_file>>& ram_disks,
                      const std::vector<std::unique_ptr<ri_file>>& digest_lists) {
   const auto at = [](uint32_t line) { return kConfigSource.Stored(line, "VerifySignature"); };
   DigestList digests;
@@ -110,9 +110,13 @@ void VerifySignature(ri_file& kernel, const std::vector<std::unique_ptr<ri_file>
     if (error.Code() != 0) throw Common::Error(at(522), kWrongSignature, error);
   }
   if (!IsHashValid(kernel, digests)) throw Common::Error(at(528), kWrongKernel);
+  bool all_listed = true;
   for (const auto& file : ram_disks) {
-    if (!IsHashValid(*file, digests)) VerifyContents(*file);
+    if (IsHashValid(*file, digests)) continue;
+    VerifyContents(*file);
+    all_listed = false;
   }
+  return all_listed;
 }
 
 }  // namespace EfiLoader

@@ -7,6 +7,7 @@
 #include "core/file/xml.h"
 #include "loader/efi/boot_parameters.h"
 #include "loader/efi/linux_boot.h"
+#include "tests/core/ramdisk/archives.h"
 #include "tests/loader/efi/loader_machine.h"
 #include "tests/loader/efi/signed_list.h"
 #include "tests/simulated/block_io.h"
@@ -177,19 +178,36 @@ TEST_F(LoadKernelTest, RefusesFilesThatLookDifferentWhenTheyAreRead) {
   }
 }
 
+class SecureBootKernel : public LoadKernelTest {
+ protected:
+  SecureBootKernel() {
+    firmware.variables.all = {{u"SetupMode", efi::kGlobalVariableGuid, 6, std::string(1, '\0')},
+                              {u"SecureBoot", efi::kGlobalVariableGuid, 6, "\1"}};
+    volume.Add(u"digests", Sign(Sha256(MakeKernel()) + Sha256("")));
+  }
+};
+
+// What it can't unpack it would mount, if its command line says so.
+TEST_F(SecureBootKernel, MountsNoPlainData) {
+  volume.Add(u"data", Archive("touch file && chmod 644 file"));
+  Run("<Kernel Path='boot/linux' Arguments='-- root=/dev/ram0'/><Ramdisk Path='data'/>"
+      "<Hash Path='digests'/>");
+  ASSERT_NE(firmware.kernel.entry, 0u);
+  EXPECT_STREQ(&At<char>(Parameters().cmd_line_ptr), "noinitrd -- root=/dev/ram0");
+}
+
 // Without one, the kernel's option initrdmem= could name any place in memory.
-class SecureBootRamDisk : public LoadKernelTest, public testing::WithParamInterface<const char*> {};
+class SecureBootRamDisk : public SecureBootKernel,
+                          public testing::WithParamInterface<const char*> {};
 
 TEST_P(SecureBootRamDisk, IsThereInAnyCase) {
-  firmware.variables.all = {{u"SetupMode", efi::kGlobalVariableGuid, 6, std::string(1, '\0')},
-                            {u"SecureBoot", efi::kGlobalVariableGuid, 6, "\1"}};
   volume.Add(u"empty", "");
-  volume.Add(u"digests", Sign(Sha256(MakeKernel()) + Sha256("")));
   Run("<Kernel Path='boot/linux'/><Hash Path='digests'/>" + std::string(GetParam()));
   ASSERT_NE(firmware.kernel.entry, 0u);
   EXPECT_EQ(Parameters().secure_boot, kSecureBootEnforced);
   ASSERT_EQ(Parameters().ramdisk_size, 4u);
   EXPECT_EQ(At<uint32_t>(Parameters().ramdisk_image), 0u);
+  EXPECT_STREQ(&At<char>(Parameters().cmd_line_ptr), "");
 }
 
 INSTANTIATE_TEST_SUITE_P(, SecureBootRamDisk, testing::Values("", "<Ramdisk Path='empty'/>"));
