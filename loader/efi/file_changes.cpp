@@ -4,8 +4,8 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/file/memory_file.h"
 #include "core/file/stream_copy.h"
-#include "core/ramdisk/archive_streams.h"
 #include "loader/efi/efi_file.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
@@ -37,15 +37,6 @@ std::u16string GetVolumePath(const std::u16string& path) {
   return result;
 }
 
-void CopyWholeFile(const std::u16string& source, o_file& target) {
-  const auto file = OpenLoaderFile(source);
-  const uint64_t size = file->GetSize();
-  uint64_t copied = 0;
-  const Common::Error error = SimpleCopyFile(file.get(), &target, &copied, kCopyBuffer);
-  if (error.Code() != 0) throw error;
-  if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
-}
-
 }  // namespace
 
 bool IsSameFile(const std::u16string& path, const std::u16string& other) {
@@ -73,18 +64,28 @@ void CheckRoom(const std::u16string& source, const std::u16string& target) {
   if (room < space_of(source) + entries) throw Common::Error(at, Common::kDiskFull);
 }
 
-void CheckReadable(const std::u16string& path) {
-  LinuxEx::MultiWriter nowhere({});
-  CopyWholeFile(path, nowhere);
-}
-
 void MoveFile(const std::u16string& source, const std::u16string& target) {
+  auto content = OpenLoaderFile(source);
+  const uint64_t size = content->GetSize();
+  if (content->HasError()) throw content->TakeError();
+  if (FileExists(target)) {
+    // A failing disk may deliver the source only once, and neither file would be left then.
+    auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
+    content->Read(memory.get(), uint32_t(size));
+    if (content->HasError()) throw content->TakeError();
+    content = std::make_unique<buf_ifile<unsigned char>>(std::move(memory), uint32_t(size));
+    DeleteFile(target);
+  }
   {
     const auto file = OpenLoaderEfiFile(target, kCreateFile);
-    CopyWholeFile(source, *file);
+    uint64_t copied = 0;
+    const Common::Error error = SimpleCopyFile(content.get(), file.get(), &copied, kCopyBuffer);
+    if (error.Code() != 0) throw error;
+    if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
     file->Flush();
     if (file->HasError()) throw file->TakeError();
   }
+  content.reset();
   DeleteFile(source);
 }
 

@@ -15,10 +15,8 @@ void DeleteFile(const std::u16string& path);
 // volume that doesn't tell its free space has it.
 void CheckRoom(const std::u16string& source, const std::u16string& target);
 
-// Raises what keeps the file from being read to its end.
-void CheckReadable(const std::u16string& path);
-
-// Copies the source over the target's start, and deletes it once the target is on the disk.
+// Copies the source to the target, in place of a file that is there, and deletes it once the target
+// is on the disk.
 void MoveFile(const std::u16string& source, const std::u16string& target);
 
 }  // namespace EfiLoader

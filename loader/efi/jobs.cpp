@@ -20,13 +20,8 @@ Common::Error RenameJob::Execute() try {
   const std::u16string source = FileNameSource();
   const std::u16string target = FileNameTarget();
   OpenLoaderFile(source);  // it must be there before the target is touched
-  const bool replaces = FileExists(target);
-  if (replaces && IsSameFile(source, target)) return Common::NoError;
+  if (FileExists(target) && IsSameFile(source, target)) return Common::NoError;
   CheckRoom(source, target);
-  if (replaces) {
-    CheckReadable(source);  // or a bad block in it would cost the target
-    DeleteFile(target);
-  }
   MoveFile(source, target);
   return Common::NoError;
 } catch (...) {

@@ -68,10 +68,29 @@ TEST_F(Rename, KeepsTheTargetWhenTheSourceHasABadBlock) {
   volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
     uint64_t position = 0;
     self->GetPosition(self, &position);
-    return position < 50'000 ? read(self, size, buffer) : efi::kDeviceError;
+    return position + *size <= 50'000 ? read(self, size, buffer) : efi::kDeviceError;
   };
   EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40001, 0x10D007}));
   EXPECT_EQ(*volume.Find(u"old"), "old");
+}
+
+TEST_F(Rename, ReadsTheSourceOnceWhenItReplacesAFile) {
+  const std::string content(100'000, 'n');
+  volume.Add(u"old", "old");
+  volume.Add(u"new", content);
+  static efi::Status (*read)(efi::File*, efi::Uintn*, void*);
+  static size_t delivered;
+  read = volume.file.Read;
+  delivered = 0;
+  volume.file.Read = [](efi::File* self, efi::Uintn* size, void* buffer) {
+    if (delivered >= 100'000) return efi::kDeviceError;
+    const efi::Status status = read(self, size, buffer);
+    delivered += *size;
+    return status;
+  };
+  EXPECT_EQ(Move(u"new", u"old").Code(), 0u);
+  ASSERT_TRUE(volume.Find(u"old"));
+  EXPECT_EQ(*volume.Find(u"old"), content);
 }
 
 TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
