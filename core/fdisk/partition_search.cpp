@@ -56,8 +56,8 @@ bool IsBlockDevice(efi::Handle handle) {
   return true;
 }
 
-// In the firmware's order.
-efi::Status FindBlockDevices(std::vector<efi::Handle>& devices) {
+// All that have a device path, in the firmware's order.
+efi::Status FindDevices(std::vector<efi::Handle>& devices) {
   efi::Uintn size = 0;
   efi::Status status = Platform::boot_services->LocateHandle(
       efi::kByProtocol, &efi::kDevicePathGuid, nullptr, &size, nullptr);
@@ -67,10 +67,22 @@ efi::Status FindBlockDevices(std::vector<efi::Handle>& devices) {
                                                  &size, handles.data());
   if (status != efi::kSuccess) return status;
   handles.resize(size / sizeof(efi::Handle));
-  for (const efi::Handle handle : handles) {
-    if (IsBlockDevice(handle)) devices.push_back(handle);
-  }
+  devices = std::move(handles);
   return status;
+}
+
+efi::Status FindBlockDevices(std::vector<efi::Handle>& devices) {
+  const efi::Status status = FindDevices(devices);
+  std::erase_if(devices, [](efi::Handle device) { return !IsBlockDevice(device); });
+  return status;
+}
+
+// Lets the firmware's drivers look after all devices.
+void ConnectDevices() {
+  std::vector<efi::Handle> devices;
+  FindDevices(devices);
+  for (const efi::Handle device : devices)
+    Platform::boot_services->ConnectController(device, nullptr, nullptr, true);
 }
 
 Common::Error SearchError(uint32_t line, const char* function, efi::Status status) {
@@ -108,17 +120,21 @@ Common::Error SbOpenVolume(uint32_t index, std::unique_ptr<Fdisk::SimpleDisk>& d
 }
 
 Common::Error OpenVolumeByGuid(const efi::Guid& guid, std::unique_ptr<Fdisk::SimpleDisk>& disk) {
-  std::vector<efi::Handle> devices;
-  const efi::Status status = FindBlockDevices(devices);
-  if (status != efi::kSuccess) return SearchError(86, "OpenVolumeByGuid", status);
-  for (const efi::Handle device : devices) {
-    bool found = false;
-    WalkNodes(GetDevicePath(device), [&](const efi::DevicePath& node) {
-      const efi::HardDriveNode* partition = AsPartition(node);
-      found |= partition && partition->SignatureType == efi::kSignatureTypeGuid &&
-               memcmp(partition->Signature, &guid, sizeof(guid)) == 0;
-    });
-    if (found) return OpenDevice(device, disk);
+  // To start fast, firmware may know no other disk yet than the one that it boots from.
+  for (const bool connect : {false, true}) {
+    if (connect) ConnectDevices();
+    std::vector<efi::Handle> devices;
+    const efi::Status status = FindBlockDevices(devices);
+    if (status != efi::kSuccess) return SearchError(86, "OpenVolumeByGuid", status);
+    for (const efi::Handle device : devices) {
+      bool found = false;
+      WalkNodes(GetDevicePath(device), [&](const efi::DevicePath& node) {
+        const efi::HardDriveNode* partition = AsPartition(node);
+        found |= partition && partition->SignatureType == efi::kSignatureTypeGuid &&
+                 memcmp(partition->Signature, &guid, sizeof(guid)) == 0;
+      });
+      if (found) return OpenDevice(device, disk);
+    }
   }
   return Common::Error(kHere.Stored(115), 0x10D00E, u"Failed to find.");
 }

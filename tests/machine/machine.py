@@ -81,14 +81,15 @@ class Machine:
     boot_file  the file in it that DHCP names; the machine then boots from the network
     variables  the firmware's variable store to begin with, which is copied; `machine.variables` is
                this machine's own, with which another one can go on
+    in_a_hurry whether the firmware looks at no other disk than the first
     resolution of the graphical screen; (640, 480) has a text console of 80 by 25 characters
     seconds    the machine's time limit: a wait that reaches it fails
     options    more arguments for the emulator
     """
 
     def __init__(self, folder, *disks, emulator="i386", memory=512, cpu=None, network=None,
-                 boot_file=None, variables=VARIABLES, resolution=(1280, 800), seconds=300,
-                 options=()):
+                 boot_file=None, variables=VARIABLES, in_a_hurry=False, resolution=(1280, 800),
+                 seconds=300, options=()):
         self._ends = time.monotonic() + seconds
         self._console = folder / "console"
         self._messages = folder / "emulator.log"
@@ -97,13 +98,12 @@ class Machine:
         self.variables = folder / "variables"
         shutil.copyfile(variables, self.variables)
 
-        # A boot index makes the firmware connect only the devices that have one. So either none
-        # has one, or all.
-        boot_order = iter(range(100)) if boot_file else None
+        # A boot index makes the firmware connect only the devices that have one.
+        boot_order = iter(range(100 if boot_file else 1 if in_a_hurry else 0))
 
         def device(arguments):
-            index = f",bootindex={next(boot_order)}" if boot_order else ""
-            return ["-device", arguments + index]
+            index = next(boot_order, None)
+            return ["-device", arguments + (f",bootindex={index}" if index is not None else "")]
 
         # setpriv: the emulator never outlives its test, however that ends.
         command = ["setpriv", "--pdeathsig", "KILL", *emulator_command(self.variables, emulator),

@@ -1,4 +1,5 @@
-"""Partitions are found by their GUIDs and read through the firmware's drivers for all disks."""
+"""Partitions are found by their GUIDs and read through the firmware's drivers for all disks, also of
+those that it hasn't needed yet."""
 
 import hashlib
 
@@ -54,7 +55,7 @@ class Partitions(MachineTest):
             expected += lines + last_lines
         expected += [f"partition {number} error 10D00E" for number in (7, 8, 9)]
 
-        machine = self.start(*disks)
+        machine = self.start(*disks, in_a_hurry=True)
         machine.wait_for("partition 1")
         output = "partition 1" + machine.wait_for("The end")
         machine.stop()

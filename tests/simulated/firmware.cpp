@@ -206,6 +206,10 @@ void Firmware::FillBootServices() {
     return efi::kNotFound;
   };
 
+  boot.ConnectController = [](efi::Handle, efi::Handle*, efi::DevicePath*, efi::Boolean) {
+    return efi::kNotFound;  // all devices have their drivers
+  };
+
   boot.LoadImage = [](efi::Boolean, efi::Handle parent, const efi::DevicePath*, void* source,
                       efi::Uintn size, efi::Handle* handle) {
     return current->LoadImage(parent, {static_cast<const char*>(source), size}, handle);

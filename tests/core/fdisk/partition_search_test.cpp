@@ -61,11 +61,25 @@ TEST_F(Partitions, AreFoundByGuid) {
   EXPECT_FALSE(disk);
 }
 
+TEST_F(Partitions, AreFoundOnDisksWithoutDriversYet) {
+  DevicePath controller = DevicePath().Sata(0);
+  static DevicePath wanted;
+  static Partitions* test;
+  wanted = DevicePath().Sata(0).HardDrive(1, kData);
+  test = this;
+  Add(controller);
+  firmware.boot.ConnectController = [](efi::Handle, efi::Handle*, efi::DevicePath*, efi::Boolean) {
+    test->Add(wanted, &test->data);
+    return efi::kSuccess;
+  };
+  EXPECT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0u);
+}
+
 TEST_F(Partitions, CanGoDuringTheSearch) {
   DevicePath wanted = DevicePath().Sata(0).HardDrive(1, kData);
   Add(wanted, &data);
   Simulated::Calls<&efi::BootServices::HandleProtocol> questions(firmware.boot);
-  questions.Fail(2, efi::kInvalidParameter);
+  for (const size_t nth : {2, 4}) questions.Fail(nth, efi::kInvalidParameter);
   EXPECT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0x10D00Eu);
 }
 
