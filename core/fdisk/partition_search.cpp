@@ -59,15 +59,13 @@ bool IsBlockDevice(efi::Handle handle) {
 // All that have a device path, in the firmware's order.
 efi::Status FindDevices(std::vector<efi::Handle>& devices) {
   efi::Uintn size = 0;
-  efi::Status status = Platform::boot_services->LocateHandle(
-      efi::kByProtocol, &efi::kDevicePathGuid, nullptr, &size, nullptr);
-  if (status != efi::kBufferTooSmall) return status;
-  std::vector<efi::Handle> handles(size / sizeof(efi::Handle));
-  status = Platform::boot_services->LocateHandle(efi::kByProtocol, &efi::kDevicePathGuid, nullptr,
-                                                 &size, handles.data());
-  if (status != efi::kSuccess) return status;
-  handles.resize(size / sizeof(efi::Handle));
-  devices = std::move(handles);
+  efi::Status status;
+  do {  // again when a device has just come
+    devices.resize(size / sizeof(efi::Handle));
+    status = Platform::boot_services->LocateHandle(efi::kByProtocol, &efi::kDevicePathGuid, nullptr,
+                                                   &size, devices.data());
+  } while (status == efi::kBufferTooSmall && size > devices.size() * sizeof(efi::Handle));
+  devices.resize(status == efi::kSuccess ? size / sizeof(efi::Handle) : 0);
   return status;
 }
 

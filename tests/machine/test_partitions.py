@@ -1,4 +1,4 @@
-"""Partitions are found by their GUIDs and read through the firmware's drivers for all disks, also of
+"""Partitions are found by their GUIDs and read through the firmware's drivers for all disks, also
 those that it hasn't needed yet."""
 
 import hashlib

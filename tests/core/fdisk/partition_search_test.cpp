@@ -75,6 +75,24 @@ TEST_F(Partitions, AreFoundOnDisksWithoutDriversYet) {
   EXPECT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0u);
 }
 
+TEST_F(Partitions, CanComeDuringTheSearch) {
+  DevicePath other = DevicePath().Sata(0).HardDrive(1, kOther);
+  static DevicePath wanted;
+  static Partitions* test;
+  static decltype(firmware.boot.LocateHandle) locate;
+  wanted = DevicePath().Sata(0).HardDrive(2, kData);
+  test = this;
+  locate = firmware.boot.LocateHandle;
+  Add(other, &whole);
+  firmware.boot.LocateHandle = [](auto... arguments) {
+    const efi::Status status = locate(arguments...);
+    test->Add(wanted, &test->data);
+    test->firmware.boot.LocateHandle = locate;
+    return status;
+  };
+  EXPECT_EQ(OpenVolumeByGuid(kData, disk).Code(), 0u);
+}
+
 TEST_F(Partitions, CanGoDuringTheSearch) {
   DevicePath wanted = DevicePath().Sata(0).HardDrive(1, kData);
   Add(wanted, &data);
