@@ -192,6 +192,10 @@ class DirectoryHandle : public Base, public nocache_dir {
     Run([&] {
       const std::u16string full = GetFullPath(path, Common::kDeleteFailed, lines_.remove_dir);
       driver_->BeginChange();
+      // The directory itself: its handle mustn't keep it, if the path leads there too.
+      if (entered_ && full == entered_path_ && driver_->LookupDirectory(full) == entered_) {
+        entered_.reset();
+      }
       driver_->RemoveDir(Finder(), full);
     });
   }

@@ -1,6 +1,7 @@
 // What callers change through the handles of a volume, in both path styles.
 #include <gtest/gtest.h>
 
+#include "core/file/directory_tree.h"
 #include "core/file/filesys/framework/backup.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
@@ -104,6 +105,14 @@ TYPED_TEST(VolumeChanges, DirectoriesStayATree) {
   root.RemoveDir(u"other/grub");
   EXPECT_EQ(this->Code(), 0u);
   EXPECT_EQ(this->Read(u"other/grub/x"), kMissing);
+}
+
+TYPED_TEST(VolumeChanges, ATreeComesAndGoes) {
+  const std::unique_ptr<rio_dir> deep(this->root->OpenDir(u"boot/grub/a/b"));
+  EXPECT_EQ(CreateDirectoryWithParents(deep.get()).Code(), 0u);
+  const std::unique_ptr<rio_dir> boot(this->root->OpenDir(u"boot"));
+  EXPECT_EQ(RemoveDirectoryTree(boot.get(), false).Code(), 0u);
+  EXPECT_EQ(this->List(), "old new ");
 }
 
 // The streams of a backup as the caller keeps them.
