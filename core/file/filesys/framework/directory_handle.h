@@ -143,7 +143,11 @@ class DirectoryHandle : public Base, public nocache_dir {
     if (this->HasError() && capacity) *buffer = 0;
   }
   void IOCTL(ioctl_request* request) override {
-    Run([&] { Request(*request); });
+    const auto operation = [&] { Request(*request); };
+    // What a caller has taken of a backup, or given of one, can't be had again.
+    const bool runs_once =
+        request->code == RequestCode("BKUP") || request->code == RequestCode("RSTR");
+    this->lastError = runs_once ? driver_->Run(operation) : driver_->RunWithSpace(operation);
   }
   uint32_t GetBlockSize() override { return driver_->BlockSize(); }
 

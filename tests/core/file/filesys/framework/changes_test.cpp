@@ -249,7 +249,10 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_EQ(this->Save(u"old", target), Common::kAccessDenied.code);
   target.refused_kind = 0;
   target.full_kind = 1;
+  streams.streams.clear();
+  this->driver->FreeLater(0, 100);
   EXPECT_EQ(this->Save(u"old", target), Common::kDiskFull.code);
+  EXPECT_EQ(streams.streams.size(), 1u) << "nobody wants the same streams again";
   target.full_kind = 0;
   CancelAfter cancel(8);
   EXPECT_EQ(this->Save(u"old", target, &cancel), Common::kCanceled.code);
