@@ -235,7 +235,7 @@ TYPED_TEST(Backups, BringAnEqualEntryBack) {
   EXPECT_EQ(this->Restore(u"boot", directory), 0u);
   EXPECT_EQ(this->Restore(u"copy", directory), 0u);
   EXPECT_EQ(this->Read(u"boot/kernel").size(), 2000u);
-  EXPECT_EQ(this->List(), "boot old new copy ");
+  EXPECT_EQ(this->List(), "boot new old copy ");
 }
 
 TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
@@ -262,18 +262,18 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_EQ(this->Restore(u"x", {}), Common::kFileCorrupted.code) << "no stream";
   EXPECT_EQ(this->Restore(u"x", {{{1, "abc"}}}), Common::kFileCorrupted.code);
   EXPECT_EQ(this->Restore(u"a/b", sound), Common::kFileNotFound.code);
-  EXPECT_EQ(this->Restore(u"old", {{{1, std::string("\0\x40\0\0", 4)}}}),
+  EXPECT_EQ(this->Restore(u"new", {{{1, std::string("\0\x40\0\0", 4)}}}),
             Common::kDecipherFailed.code);
-  EXPECT_EQ(this->Read(u"old"), "old");
-  EXPECT_EQ(this->List(), "boot old new ") << "nothing has begun";
   CancelAfter cancel_restore(8);
-  EXPECT_EQ(this->Restore(u"x", sound, &cancel_restore), Common::kCanceled.code);
+  EXPECT_EQ(this->Restore(u"new", sound, &cancel_restore), Common::kCanceled.code);
   Streams cut = sound;
   cut.streams.pop_back();
-  EXPECT_EQ(this->Restore(u"x", cut), Common::kFileCorrupted.code) << "the driver misses data";
+  EXPECT_EQ(this->Restore(u"new", cut), Common::kFileCorrupted.code) << "the driver misses data";
   this->driver->refuse_file_flush = true;
-  EXPECT_EQ(this->Restore(u"x", sound), Common::kWriteFailed.code);
+  EXPECT_EQ(this->Restore(u"new", sound), Common::kWriteFailed.code);
   this->driver->refuse_file_flush = false;
+  EXPECT_EQ(this->Read(u"new"), "new");
+  EXPECT_EQ(this->List(), "boot old new ") << "all is as it was";
 
   // Nothing is held afterwards.
   this->root->Remove(u"old");
@@ -301,7 +301,7 @@ TEST(RestoreTargets, HoldWhatTheyNeed) {
   request.object->Write(2, "data", 4);
   request.object->End();
   request.object.reset();
-  EXPECT_EQ(disk.bytes.substr(12 * 512, 4), "data");
+  EXPECT_EQ(disk.bytes.substr(20 * 512, 4), "data");
 }
 
 }  // namespace
