@@ -7,6 +7,9 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/file/filesys/framework/backup.h"
+#include "core/file/filesys/framework/backup_records.h"
+#include "core/file/memory_file.h"
 
 namespace Simulated {
 namespace {
@@ -61,6 +64,8 @@ void Apply(const Step& step, KnownTree& tree) {
       ++file->second.version;
     }
     file->second.size = step.size;
+  } else if (step.verb == "restore") {
+    tree.files[step.path] = {.id = tree.next_id++, .size = step.size};
   } else if (step.verb == "append") {
     tree.files.at(step.path).size += step.size;
   } else if (step.verb == "remove") {
@@ -95,6 +100,25 @@ uint32_t Write(rio_dir& root, rio_file* opened, const std::string& contents, uin
   file->Write(contents.data() + from, uint32_t(contents.size()) - from);
   return file->TakeError().Code();
 }
+
+// The least that a backup of a file holds: no attributes, and the contents.
+class SavedFile : public RestoreSource {
+ public:
+  explicit SavedFile(std::string contents)
+      : streams_{{kAttributesPiece, std::string(4, 0)}, {kPlainStreamsPiece, std::move(contents)}} {
+  }
+
+  std::unique_ptr<i_file> NextStream(uint32_t* kind) override {
+    if (next_ == streams_.end()) return nullptr;
+    *kind = next_->first;
+    const std::string& bytes = next_++->second;
+    return std::make_unique<buf_ifile<char>>(bytes.data(), uint32_t(bytes.size()));
+  }
+
+ private:
+  const std::map<uint32_t, std::string> streams_;
+  std::map<uint32_t, std::string>::const_iterator next_ = streams_.begin();
+};
 
 // What the steps in question tell of one file.
 struct History {
@@ -142,10 +166,12 @@ bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
          (bytes.size() == kept || HoldsOnly(bytes, id, history));
 }
 
-// Names that a check gives to what it finds without one, and those of files on their way out.
+// Names that a check gives to what it finds without one, and those of files that take the place of
+// another one, or lose theirs.
 bool IsRescued(const std::string& path) {
   const std::string name = path.substr(path.rfind('/') + 1);
-  return path.starts_with("lost+found/") || name.starts_with("FSCK") || name.starts_with("OLD_");
+  return path.starts_with("lost+found/") || name.starts_with("FSCK") || name.starts_with("OLD_") ||
+         name.starts_with("NEW_");
 }
 
 std::string Quote(const std::string& path) {
@@ -220,6 +246,11 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
   if (step.verb == "put") {
     return Write(root, root.Create(path.c_str(), false),
                  trees_[number + 1].files.at(step.path).Contents(), 0);
+  }
+  if (step.verb == "restore") {
+    SavedFile source(trees_[number + 1].files.at(step.path).Contents());
+    RestoreRequest request{{RequestCode("RSTR")}, &source, nullptr, 0, path.c_str()};
+    root.IOCTL(&request);
   }
   if (step.verb == "append") {
     return Write(root, root.Open(updating{}, path.c_str(), false),

@@ -40,6 +40,7 @@ struct FoundTree {
 //
 //     put PATH SIZE     makes a file, or gives one new contents
 //     append PATH SIZE  makes a file longer by so much
+//     restore NAME SIZE makes a file in the root from a backup, also in the place of another one
 //     rename FROM TO    also in the place of another file
 //     remove PATH
 //     mkdir PATH

@@ -67,6 +67,7 @@ class SmallDriver : public Style {
   void NormalizeName(std::u16string& name) override { Common::ToUpper(name); }
   bool CanBackup() override { return true; }
   bool CanRestore() override { return true; }
+  void Free(uint32_t, uint64_t, uint64_t) override {}
 
   int directories_opened = 0;
   int lookups = 0;  // of names in directories

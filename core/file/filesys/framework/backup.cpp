@@ -27,21 +27,34 @@ void RaisePending(file_object& object) {
 
 // What a driver restores into, together with all that must stay open below it. Callers use it
 // outside the driver's operations, so each call is one of its own.
+//
+// A file that exists loses its name only to one that is complete: until then the new one has
+// another name beside it.
 class FileSystemDriver::RestoreTarget : public file_restore_object {
  public:
   RestoreTarget(FileSystemDriver& driver, DirectoryRef directory)
       : driver_(&driver), directory_(std::move(directory)) {}
-  RestoreTarget(FileSystemDriver& driver, const FilePtr& file)
-      : driver_(&driver),
-        stream_(driver.CreateFileReference(file, true, false)),
-        file_(file.get()) {}
   ~RestoreTarget() override {
     driver_->Run([&] { object_.reset(); });
+    stream_.reset();
+    if (stand_in_.empty()) return;
+    driver_->Run([&] {
+      driver_->BeginChange();
+      directory_->Remove(stand_in_);
+    });
   }
 
-  void Open(uint32_t options) {
-    if (file_) file_->Truncate(0);
-    object_ = file_ ? file_->Restore(options) : directory_->Restore(options);
+  void Open(uint32_t options) { object_ = directory_->Restore(options); }
+  void OpenFile(const std::u16string& name, uint32_t options) {
+    name_ = name;
+    if (const FilePtr old = FindFile(*directory_, name)) {
+      replaced_.reset(driver_->CreateFileReference(old, true, false));
+    }
+    const FilePtr file =
+        replaced_ ? CreateStandIn(*directory_, stand_in_) : directory_->Create(name);
+    stream_.reset(driver_->CreateFileReference(file, true, false));
+    file_ = file.get();
+    object_ = file->Restore(options);
   }
   uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
     uint32_t taken = 0;
@@ -55,6 +68,10 @@ class FileSystemDriver::RestoreTarget : public file_restore_object {
     Run([&] {
       object_->End();
       if (file_) file_->Flush();
+      if (stand_in_.empty()) return;
+      driver_->FlushBuffers();  // the disk has all of it before the other one loses its name
+      driver_->RenameFile(*directory_, stand_in_, *directory_, name_);
+      stand_in_.clear();
     });
   }
 
@@ -66,9 +83,12 @@ class FileSystemDriver::RestoreTarget : public file_restore_object {
   }
 
   const FileSystemDriverRef driver_;
-  const DirectoryRef directory_;
-  const std::unique_ptr<FileReference> stream_;
-  FileObject* const file_ = nullptr;  // which the stream holds
+  const DirectoryRef directory_;  // or the one that has the file
+  std::u16string name_;
+  std::unique_ptr<FileReference> replaced_;  // nobody else may use it meanwhile
+  std::u16string stand_in_;                  // the new file's name until then
+  std::unique_ptr<FileReference> stream_;
+  FileObject* file_ = nullptr;  // which the stream holds
   std::unique_ptr<file_restore_object> object_;
 };
 
@@ -78,18 +98,19 @@ std::unique_ptr<file_restore_object> FileSystemDriver::OpenRestoreTarget(Directo
                                                                          uint32_t options) {
   if (!CanRestore()) throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
   BeginChange();
-  std::unique_ptr<RestoreTarget> target;
-  if (directory) {
-    try {
-      parent.CreateDir(name);
-    } catch (const Common::Error& error) {
-      if (error.Code() != Common::kAlreadyExists.code) throw;
-    }
-    const DirectoryRef child(OpenCachedDirectory(parent.FindSubdir(name)));
-    target = std::make_unique<RestoreTarget>(*this, child);
-  } else {
-    target = std::make_unique<RestoreTarget>(*this, parent.Create(name));
+  MakeRoom(0);
+  if (!directory) {
+    auto target = std::make_unique<RestoreTarget>(*this, &parent);
+    target->OpenFile(name, options);
+    return target;
   }
+  try {
+    parent.CreateDir(name);
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kAlreadyExists.code) throw;
+  }
+  auto target =
+      std::make_unique<RestoreTarget>(*this, OpenCachedDirectory(parent.FindSubdir(name)));
   target->Open(options);
   return target;
 }

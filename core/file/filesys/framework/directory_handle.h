@@ -143,7 +143,11 @@ class DirectoryHandle : public Base, public nocache_dir {
     if (this->HasError() && capacity) *buffer = 0;
   }
   void IOCTL(ioctl_request* request) override {
-    Run([&] { Request(*request); });
+    const auto operation = [&] { Request(*request); };
+    // What a caller has taken of a backup, or given of one, can't be had again.
+    const bool runs_once =
+        request->code == RequestCode("BKUP") || request->code == RequestCode("RSTR");
+    this->lastError = runs_once ? driver_->Run(operation) : driver_->RunWithSpace(operation);
   }
   uint32_t GetBlockSize() override { return driver_->BlockSize(); }
 
@@ -192,6 +196,10 @@ class DirectoryHandle : public Base, public nocache_dir {
     Run([&] {
       const std::u16string full = GetFullPath(path, Common::kDeleteFailed, lines_.remove_dir);
       driver_->BeginChange();
+      // The directory itself: its handle mustn't keep it, if the path leads there too.
+      if (entered_ && full == entered_path_ && driver_->LookupDirectory(full) == entered_) {
+        entered_.reset();
+      }
       driver_->RemoveDir(Finder(), full);
     });
   }

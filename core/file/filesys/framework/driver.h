@@ -248,7 +248,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void Backup(DirectoryObject& directory, IteratorObject* entry, const BackupRequest& request);
   void Restore(DirectoryObject& directory, const std::u16string& name,
                const RestoreRequest& request);
-  // Creates the entry, or empties the file that has the name, and takes its backup's streams.
+  // Creates the entry and takes its backup's streams. A file that has the name stays until the new
+  // one is complete, a directory takes what is restored.
   std::unique_ptr<file_restore_object> OpenRestoreTarget(DirectoryObject& parent,
                                                          const std::u16string& name, bool directory,
                                                          uint32_t options);
@@ -310,6 +311,12 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void TrimDirectories(DirectoryObject& keep);
   void RenameFile(DirectoryObject& from, const std::u16string& name, DirectoryObject& to,
                   const std::u16string& new_name);
+  // Null when no file has the name.
+  static boost::intrusive_ptr<FileObject> FindFile(DirectoryObject& directory,
+                                                   const std::u16string& name);
+  // A new file that is to take the place of another one. Tells the name that it has until then.
+  static boost::intrusive_ptr<FileObject> CreateStandIn(DirectoryObject& directory,
+                                                        std::u16string& name);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;

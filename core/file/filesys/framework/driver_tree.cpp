@@ -36,20 +36,27 @@ std::optional<uint64_t> FindDirectoryId(FileSystemDriver::DirectoryObject& direc
   }
 }
 
-// Gives a file a name that is free, short enough for every file system.
-std::u16string MoveAside(FileSystemDriver::DirectoryObject& directory, const std::u16string& name) {
+// Calls `take` with names like the given one, which is short enough for every file system, until
+// one isn't taken yet.
+template <class Take>
+std::u16string TakeFreeName(std::u16string name, Take&& take) {
   constexpr char16_t kDigits[] = u"0123456789ABCDEF";
   for (uint32_t number = 0; number < 0x10000; ++number) {
-    std::u16string aside = u"OLD_0000.TMP";
-    for (uint32_t i = 0; i < 4; ++i) aside[7 - i] = kDigits[number >> 4 * i & 15];
+    for (uint32_t i = 0; i < 4; ++i) name[7 - i] = kDigits[number >> 4 * i & 15];
     try {
-      directory.Rename(name, &directory, aside);
-      return aside;
+      take(name);
+      return name;
     } catch (const Common::Error& error) {
       if (!Is(error, Common::kAlreadyExists)) throw;
     }
   }
   throw Common::Error(kHere.At("Rename"), Common::kRenameFailed);
+}
+
+std::u16string MoveAside(FileSystemDriver::DirectoryObject& directory, const std::u16string& name) {
+  return TakeFreeName(u"OLD_0000.TMP", [&](const std::u16string& free) {
+    directory.Rename(name, &directory, free);
+  });
 }
 
 }  // namespace
@@ -118,6 +125,24 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
     to.Rename(aside, &to, new_name);
     throw;
   }
+}
+
+FilePtr FileSystemDriver::FindFile(DirectoryObject& directory, const std::u16string& name) {
+  try {
+    return directory.Open(name);
+  } catch (const Common::Error& error) {
+    if (Is(error, Common::kFileNotFound)) return {};
+    throw;
+  }
+}
+
+FilePtr FileSystemDriver::CreateStandIn(DirectoryObject& directory, std::u16string& name) {
+  FilePtr file;
+  name = TakeFreeName(u"NEW_0000.TMP", [&](const std::u16string& free) {
+    if (FindFile(directory, free)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+    file = directory.Create(free);
+  });
+  return file;
 }
 
 void FileSystemDriver::RemoveDir(const DirectoryFinder& find, const std::u16string& path) {

@@ -20,8 +20,13 @@ bool IsSecurityId(Bytes bytes, size_t offset) {
 }
 
 bool IsAccessList(Bytes bytes, size_t offset) {
+  constexpr uint8_t kFirstRevision = 2;
+  constexpr uint8_t kLastRevision = 4;
   const auto* const list = Find<AccessList>(bytes, offset);
-  if (!list || list->size < sizeof(*list) || list->size > bytes.size() - offset) return false;
+  if (!list || list->revision < kFirstRevision || list->revision > kLastRevision ||
+      list->size < sizeof(*list) || list->size > bytes.size() - offset) {
+    return false;
+  }
   const Bytes entries = bytes.subspan(offset + sizeof(*list), list->size - sizeof(*list));
   size_t place = 0;
   for (uint32_t i = 0; i < list->count; ++i) {

@@ -1,6 +1,7 @@
 // What callers change through the handles of a volume, in both path styles.
 #include <gtest/gtest.h>
 
+#include "core/file/directory_tree.h"
 #include "core/file/filesys/framework/backup.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
@@ -104,6 +105,14 @@ TYPED_TEST(VolumeChanges, DirectoriesStayATree) {
   root.RemoveDir(u"other/grub");
   EXPECT_EQ(this->Code(), 0u);
   EXPECT_EQ(this->Read(u"other/grub/x"), kMissing);
+}
+
+TYPED_TEST(VolumeChanges, ATreeComesAndGoes) {
+  const std::unique_ptr<rio_dir> deep(this->root->OpenDir(u"boot/grub/a/b"));
+  EXPECT_EQ(CreateDirectoryWithParents(deep.get()).Code(), 0u);
+  const std::unique_ptr<rio_dir> boot(this->root->OpenDir(u"boot"));
+  EXPECT_EQ(RemoveDirectoryTree(boot.get(), false).Code(), 0u);
+  EXPECT_EQ(this->List(), "old new ");
 }
 
 // The streams of a backup as the caller keeps them.
@@ -226,7 +235,7 @@ TYPED_TEST(Backups, BringAnEqualEntryBack) {
   EXPECT_EQ(this->Restore(u"boot", directory), 0u);
   EXPECT_EQ(this->Restore(u"copy", directory), 0u);
   EXPECT_EQ(this->Read(u"boot/kernel").size(), 2000u);
-  EXPECT_EQ(this->List(), "boot old new copy ");
+  EXPECT_EQ(this->List(), "boot new old copy ");
 }
 
 TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
@@ -240,7 +249,10 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_EQ(this->Save(u"old", target), Common::kAccessDenied.code);
   target.refused_kind = 0;
   target.full_kind = 1;
+  streams.streams.clear();
+  this->driver->FreeLater(0, 100);
   EXPECT_EQ(this->Save(u"old", target), Common::kDiskFull.code);
+  EXPECT_EQ(streams.streams.size(), 1u) << "nobody wants the same streams again";
   target.full_kind = 0;
   CancelAfter cancel(8);
   EXPECT_EQ(this->Save(u"old", target, &cancel), Common::kCanceled.code);
@@ -250,18 +262,18 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_EQ(this->Restore(u"x", {}), Common::kFileCorrupted.code) << "no stream";
   EXPECT_EQ(this->Restore(u"x", {{{1, "abc"}}}), Common::kFileCorrupted.code);
   EXPECT_EQ(this->Restore(u"a/b", sound), Common::kFileNotFound.code);
-  EXPECT_EQ(this->Restore(u"old", {{{1, std::string("\0\x40\0\0", 4)}}}),
+  EXPECT_EQ(this->Restore(u"new", {{{1, std::string("\0\x40\0\0", 4)}}}),
             Common::kDecipherFailed.code);
-  EXPECT_EQ(this->Read(u"old"), "old");
-  EXPECT_EQ(this->List(), "boot old new ") << "nothing has begun";
   CancelAfter cancel_restore(8);
-  EXPECT_EQ(this->Restore(u"x", sound, &cancel_restore), Common::kCanceled.code);
+  EXPECT_EQ(this->Restore(u"new", sound, &cancel_restore), Common::kCanceled.code);
   Streams cut = sound;
   cut.streams.pop_back();
-  EXPECT_EQ(this->Restore(u"x", cut), Common::kFileCorrupted.code) << "the driver misses data";
+  EXPECT_EQ(this->Restore(u"new", cut), Common::kFileCorrupted.code) << "the driver misses data";
   this->driver->refuse_file_flush = true;
-  EXPECT_EQ(this->Restore(u"x", sound), Common::kWriteFailed.code);
+  EXPECT_EQ(this->Restore(u"new", sound), Common::kWriteFailed.code);
   this->driver->refuse_file_flush = false;
+  EXPECT_EQ(this->Read(u"new"), "new");
+  EXPECT_EQ(this->List(), "boot old new ") << "all is as it was";
 
   // Nothing is held afterwards.
   this->root->Remove(u"old");
@@ -289,7 +301,7 @@ TEST(RestoreTargets, HoldWhatTheyNeed) {
   request.object->Write(2, "data", 4);
   request.object->End();
   request.object.reset();
-  EXPECT_EQ(disk.bytes.substr(12 * 512, 4), "data");
+  EXPECT_EQ(disk.bytes.substr(20 * 512, 4), "data");
 }
 
 }  // namespace

@@ -193,6 +193,11 @@ const std::vector<Scenario>& Scenarios() {
   return all;
 }
 
+// Only NTFS takes backups back.
+const Scenario kRestore{"Restore",
+                        {"restore config 3500", "restore new 12000", "flush", "remove other",
+                         "restore kernel 1500000", "restore config 100"}};
+
 std::string Hex(uint32_t code) {
   char text[16];
   snprintf(text, sizeof(text), "0x%X", code);
@@ -456,6 +461,13 @@ INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
 INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
                          testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
+                         testing::Combine(testing::Values(kNtfs512, kNtfs4K),
+                                          testing::Values(kRestore)),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(Restore, FailingDisk,
+                         testing::Combine(testing::Values(kNtfs4K), testing::Values(kRestore)),
                          NameOf);
 
 }  // namespace
