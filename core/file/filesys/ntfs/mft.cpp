@@ -100,7 +100,7 @@ void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>
 
 void Mft::WriteLast(uint64_t number) {
   for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
-    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteLast);
+    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteBeforeLast);
   }
 }
 
