@@ -30,9 +30,9 @@ RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) 
   header.sequence_number = sequence_number ? sequence_number : 1;
   header.first_attribute = uint16_t((sizeof(header) + 2 * count + 7) / 8 * 8);
   header.flags = flags;
-  header.used = header.first_attribute + 8;
+  header.used = header.first_attribute + sizeof(kRecordEnd);
   header.allocated = size;
-  const little_uint32_t end(kAttributesEnd);
+  const little_uint64_t end(kRecordEnd);
   memcpy(&record[header.first_attribute], &end, sizeof(end));
   return record;
 }
