@@ -34,6 +34,8 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
               const std::u16string& new_name) override;
+  bool Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+               const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, FileSystemDriver::DirectoryObject* directory,
                       const std::u16string& existing) override;
   // Makes a junction: an empty directory that stands for another.
@@ -60,6 +62,8 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   FileRecordRef OpenRecord(const std::u16string& name);
   FileRecordRef CreateObject(const std::u16string& name, bool is_directory);
   void RemoveLink(const ITreeT::Position& position);
+  void Move(const std::u16string& name, NTFSDirectory& target, const std::u16string& new_name,
+            const FileRecordRef& replaced);
 
   NTFSDriver& driver_;
   const NameCollation collation_;

@@ -3,7 +3,6 @@
 
 #include "core/common/clock.h"
 #include "core/file/filesys/ntfs/file.h"
-#include "core/file/filesys/ntfs/mft.h"
 #include "core/file/filesys/ntfs/name_change.h"
 #include "core/file/filesys/ntfs/reparse.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
@@ -104,9 +103,16 @@ FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_di
   ntfs::FileName header{};
   header.parent = GetFileReference();
   header.attributes = information.attributes;
-  NameChange change(record);
-  change.Add(Tree(), MakeName(header, name));
-  change.Store();
+  NameValue value = MakeName(header, name);
+  NTFSFileObject(record).DescribeIn(NameOf(value));
+  // First: on a full disk the directory may reach the disk before the rest.
+  record->SetFileNames({value});
+  try {
+    Tree().Insert(MakeNameEntry(record->GetFileReference(), value));
+  } catch (...) {
+    record->SetEnds(true);
+    throw;
+  }
   return record;
 }
 
@@ -152,21 +158,40 @@ void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
 
 void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                            const std::u16string& new_name) {
+  Move(name, static_cast<NTFSDirectory&>(*target), new_name, nullptr);
+}
+
+// Not where other names go with this one, or letters change.
+bool NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+                            const std::u16string& new_name) {
   auto& new_directory = static_cast<NTFSDirectory&>(*target);
-  new_directory.CheckNewName(new_name);
+  const FileRecordRef replaced = new_directory.OpenRecord(new_name);
+  const std::vector<NameValue> names = replaced->FileNames();
+  if (names.size() != 1 || LettersOf(NameOf(names[0])) != new_name) return false;
+  Move(name, new_directory, new_name, replaced);
+  return true;
+}
+
+void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
+                         const std::u16string& new_name, const FileRecordRef& replaced) {
+  target.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
-  const bool leaves = &new_directory != this;
+  const bool leaves = &target != this;
   if (leaves) driver_.BeginMove(Record());
   const Bytes key = Tree().Key(position);
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
   const std::vector<NameValue> old = FindLink(change.Names(), key);
   ntfs::FileName header = NameOf(key);
-  header.parent = new_directory.GetFileReference();
+  header.parent = target.GetFileReference();
   header.name_space = kPosixName;
-  change.Add(new_directory.Tree(), MakeName(header, new_name));
+  if (replaced) {
+    change.TakeOver(target.Tree(), MakeName(header, new_name), replaced);
+  } else {
+    change.Add(target.Tree(), MakeName(header, new_name));
+  }
   for (const NameValue& old_name : old) change.Remove(Tree(), old_name);
   change.Store();
-  if (leaves) driver_.Table().WriteLast(Record().Number());
+  if (leaves) driver_.EndMove(Record());
 }
 
 void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
@@ -253,7 +278,9 @@ void NTFSDirectory::UpdateIndexEntry(const NTFSFileObject& file, const NameValue
   const Bytes key = Tree().Key(position);
   NameValue updated(key.begin(), key.end());
   file.DescribeIn(NameOf(updated));
-  if (!std::ranges::equal(key, updated)) Tree().SetKey(position, updated);
+  if (!std::ranges::equal(key, updated)) {
+    Tree().Replace(position, MakeNameEntry(file.GetFileReference(), updated));
+  }
 }
 
 }  // namespace ntfs

@@ -55,7 +55,11 @@ void NTFSDriver::WriteBack() {
 
 void NTFSDriver::BeginMove(const BaseFileRecord& from) {
   if (moved_from_ && moved_from_ != from.Number()) FlushBuffers();
+}
+
+void NTFSDriver::EndMove(const BaseFileRecord& from) {
   moved_from_ = from.Number();
+  mft_->WriteLast(from.Number());
 }
 
 void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
@@ -94,7 +98,7 @@ FileRecordRef NTFSDriver::CreateFileRecord() {
     const auto record =
         boost::make_shared<BaseFileRecord>(*this, number, std::move(records[number]));
     records_[number] = record.get();
-    record->EndUnnamed();
+    record->SetEnds(true);
     return record;
   } catch (...) {
     mft_->GiveBack(number);

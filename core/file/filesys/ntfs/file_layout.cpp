@@ -13,8 +13,6 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_layout"};
 
-constexpr uint32_t kEndSize = 8;  // of what ends the attributes in a record
-
 uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
@@ -119,7 +117,7 @@ bool FileLayout::IsMft() const {
 
 uint32_t FileLayout::Capacity(uint64_t record) const {
   const RecordBytes& bytes = records_.at(record);
-  return uint32_t(bytes.size()) - HeaderOf(bytes).first_attribute - kEndSize;
+  return uint32_t(bytes.size()) - HeaderOf(bytes).first_attribute - sizeof(kRecordEnd);
 }
 
 FileLayout::Usage FileLayout::CountUsage() const {
@@ -369,10 +367,10 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
     std::ranges::copy(part.bytes, image.begin() + offset);
     offset += part.Length();
   }
-  const little_uint32_t end(kAttributesEnd);
+  const little_uint64_t end(kRecordEnd);
   std::fill(image.begin() + offset, image.end(), 0);
   memcpy(&image[offset], &end, sizeof(end));
-  header.used = offset + kEndSize;
+  header.used = offset + sizeof(kRecordEnd);
   return image;
 }
 

@@ -84,6 +84,9 @@ enum AttributeType : uint32_t {
   kAttributesEnd = 0xFFFFFFFF,
 };
 
+// What stands behind the last attribute of a record: that type, and a number that nobody reads.
+inline constexpr uint64_t kRecordEnd = 0x11477982'FFFFFFFF;
+
 enum AttributeFlags : uint16_t {
   kCompressed = 0x00FF,
   kEncrypted = 0x4000,

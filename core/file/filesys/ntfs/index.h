@@ -49,8 +49,8 @@ class ITreeT {
   // `exact`.
   void Insert(const LooseEntry& entry, bool exact = false);
   void Delete(const Position& position);
-  void SetKey(const Position& position, Bytes key);    // to one that's equal to the old
-  uint64_t Generation() const { return generation_; }  // grows with each change
+  void Replace(const Position& position, const LooseEntry& entry);  // whose key is equal to the old
+  uint64_t Generation() const { return generation_; }               // grows with each change
 
   // The value of the root of an empty index.
   static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
@@ -76,7 +76,8 @@ class ITreeT {
   bool IsNew(uint64_t vcn);
   std::vector<Step> PathTo(uint64_t vcn);
   void MoveKnownBlocks();
-  void FreeBlock(uint64_t vcn);
+  void MoveOrStay();
+  void FreeBlocks(const std::vector<uint64_t>& vcns);  // that the disk doesn't know
   IndexNode& Edit(uint64_t vcn);
   void InsertEntry(const LooseEntry& entry);
   void InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode);
@@ -87,6 +88,7 @@ class ITreeT {
   std::optional<LooseEntry> Prune(std::vector<Step>& path);
   uint64_t CreateIndexBuffer();
   uint64_t TakeBlock();
+  FileSystemDriver::WriteOrder OrderInPlace(uint64_t vcn);
   void Store();
   void StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks);
   AttributeRecord StoredRoot(const IndexNode& root) const;

@@ -63,14 +63,12 @@ void ITreeT::Run(Operation&& operation) {
   change_.emplace();
   try {
     operation();
-    MoveKnownBlocks();
+    MoveOrStay();
     Store();
   } catch (...) {
     const Change failed = std::move(*change_);
     change_.reset();
-    if (allocation_) {
-      for (const uint64_t vcn : failed.created) FreeBlock(vcn);
-    }
+    if (allocation_) FreeBlocks(failed.created);
     throw;
   }
   const std::vector<uint64_t> dropped = std::move(change_->dropped);
@@ -90,7 +88,7 @@ void ITreeT::Run(Operation&& operation) {
     for (const uint64_t vcn : dropped) {
       blocks_.erase(vcn);
       if (IsNew(vcn)) {
-        FreeBlock(vcn);
+        FreeBlocks({vcn});
       } else {
         const uint64_t number =
             record_.Number() << 32 | index << kBlockBits | vcn / vcns_per_block_;
@@ -100,9 +98,11 @@ void ITreeT::Run(Operation&& operation) {
   });
 }
 
-void ITreeT::FreeBlock(uint64_t vcn) {
+void ITreeT::FreeBlocks(const std::vector<uint64_t>& vcns) {
+  if (vcns.empty()) return;
   const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
-  Bitmap(bits, 8 * bits->Size()).Free(vcn / vcns_per_block_, 1);
+  Bitmap bitmap(bits, 8 * bits->Size());
+  for (const uint64_t vcn : vcns) bitmap.Free(vcn / vcns_per_block_, 1);
 }
 
 void ITreeT::FreeBlocks(BaseFileRecord& record, uint64_t first, uint64_t count) {
@@ -143,14 +143,7 @@ void ITreeT::MoveKnownBlocks() {
     std::vector<Step> path = PathTo(changed);
     for (; path.back().vcn != kRoot && !IsNew(path.back().vcn); path.pop_back()) {
       const uint64_t old = path.back().vcn;
-      uint64_t vcn;
-      try {
-        vcn = CreateIndexBuffer();
-      } catch (const Common::Error& error) {
-        // Even on a full disk files can be removed.
-        if (error.Code() != Common::kDiskFull.code) throw;
-        break;
-      }
+      const uint64_t vcn = CreateIndexBuffer();
       IndexNode node = Node(old);
       node.SetVcn(vcn);
       change_->nodes.insert_or_assign(vcn, std::move(node));
@@ -159,6 +152,22 @@ void ITreeT::MoveKnownBlocks() {
       const Step& above = path[path.size() - 2];
       Edit(above.vcn).SetSubnode(above.offset, vcn);
     }
+  }
+}
+
+// Even on a full disk files can be removed and renamed: then the blocks change where they lie. All
+// that was done before is on the disk by then, so that only this change needs an order.
+void ITreeT::MoveOrStay() {
+  const Change unmoved = *change_;
+  for (int i = 0; i < 2; ++i) {
+    try {
+      return MoveKnownBlocks();
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kDiskFull.code || !unmoved.created.empty()) throw;
+    }
+    FreeBlocks(change_->created);
+    *change_ = unmoved;
+    record_.Driver().FlushBuffers();  // which may also free enough for the next try
   }
 }
 
@@ -176,10 +185,10 @@ void ITreeT::Insert(const LooseEntry& entry, bool exact) {
   Run([&] { InsertEntry(entry); });
 }
 
-void ITreeT::SetKey(const Position& position, Bytes key) {
-  Require(key.size() == Key(position).size(), kHere.At());
+void ITreeT::Replace(const Position& position, const LooseEntry& entry) {
+  Require(KeyOf(EntryOf(entry)).size() == Key(position).size(), kHere.At());
   const Step step = position.path.back();
-  Run([&] { Edit(step.vcn).SetKey(step.offset, key); });
+  Run([&] { Edit(step.vcn).Replace(step.offset, entry); });
 }
 
 void ITreeT::InsertEntry(const LooseEntry& entry) {
@@ -351,6 +360,13 @@ AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
   return MakeResident(kIndexRoot, name_, flags, root.Store(root.Size()));
 }
 
+// For a block that changes where it lies: an entry that moves is there twice for a moment.
+WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
+  const IndexNode& node = Node(vcn);
+  if (node.Size() >= blocks_.at(vcn).Size()) return kWriteGrownBlock;
+  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLast;
+}
+
 void ITreeT::Store() {
   std::map<uint64_t, std::vector<uint8_t>> blocks;
   for (auto& [vcn, node] : change_->nodes) {
@@ -368,7 +384,7 @@ void ITreeT::Store() {
     if (IsNew(vcn)) {
       write.AddNew(*allocation_, offset, block);
     } else {
-      write.Add(*allocation_, offset, block, FileSystemDriver::kWriteLast);
+      write.Add(*allocation_, offset, block, OrderInPlace(vcn));
     }
   }
   const auto root = change_->nodes.find(kRoot);

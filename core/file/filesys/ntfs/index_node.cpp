@@ -97,8 +97,9 @@ void IndexNode::SetSubnode(uint32_t offset, uint64_t vcn) {
   boost::endian::store_little_u64(entries_.data() + Next(offset) - kVcnSize, vcn);
 }
 
-void IndexNode::SetKey(uint32_t offset, Bytes key) {
-  std::ranges::copy(key, entries_.begin() + offset + sizeof(IndexEntry));
+void IndexNode::Replace(uint32_t offset, const LooseEntry& entry) {
+  reinterpret_cast<IndexEntry&>(entries_[offset]).file_reference = EntryOf(entry).file_reference;
+  std::ranges::copy(KeyOf(EntryOf(entry)), entries_.begin() + offset + sizeof(IndexEntry));
 }
 
 void IndexNode::SetVcn(uint64_t vcn) {

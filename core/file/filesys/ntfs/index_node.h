@@ -73,8 +73,8 @@ class IndexNode {
   void Insert(uint32_t offset, const LooseEntry& entry, uint64_t subnode);
   void Erase(uint32_t offset);
   void SetSubnode(uint32_t offset, uint64_t vcn);
-  void SetKey(uint32_t offset, Bytes key);  // as long as the old one
-  void SetVcn(uint64_t vcn);                // where a block lies now
+  void Replace(uint32_t offset, const LooseEntry& entry);  // whose key is as long as the old one
+  void SetVcn(uint64_t vcn);                               // where a block lies now
   // Drops the entries from `offset` on, for a last one. The sub-node can only be left out when no
   // entry with one is left.
   void End(uint32_t offset, std::optional<uint64_t> subnode);

@@ -30,9 +30,9 @@ RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) 
   header.sequence_number = sequence_number ? sequence_number : 1;
   header.first_attribute = uint16_t((sizeof(header) + 2 * count + 7) / 8 * 8);
   header.flags = flags;
-  header.used = header.first_attribute + 8;
+  header.used = header.first_attribute + sizeof(kRecordEnd);
   header.allocated = size;
-  const little_uint32_t end(kAttributesEnd);
+  const little_uint64_t end(kRecordEnd);
   memcpy(&record[header.first_attribute], &end, sizeof(end));
   return record;
 }
@@ -100,7 +100,7 @@ void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>
 
 void Mft::WriteLast(uint64_t number) {
   for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
-    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteLast);
+    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteBeforeLast);
   }
 }
 

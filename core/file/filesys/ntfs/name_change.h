@@ -15,23 +15,27 @@ class NameChange {
   const std::vector<NameValue>& Names() const { return names_; }
 
   // Raises "The file (folder) already exists.".
-  void Add(ITreeT& directory, const NameValue& name) { Add(directory, name, false); }
+  void Add(ITreeT& directory, NameValue name);
+  // Takes the only name of another file, which ends.
+  void TakeOver(ITreeT& directory, NameValue name, FileRecordRef owner);
   void Remove(ITreeT& directory, NameValue name);
-  void SetNameSpace(ITreeT& directory, const NameValue& name, NameSpace name_space);
+  void SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space);
   void Store();
 
  private:
+  enum Kind { kAdded, kRemoved, kReplaced };
   struct Step {
     ITreeT& directory;
     LooseEntry entry;
-    bool added;
+    Kind kind;
   };
 
-  void Add(ITreeT& directory, NameValue name, bool exact);
+  void Replace(ITreeT& directory, NameValue name, uint64_t old_reference);
   LooseEntry Delete(ITreeT& directory, Bytes name);
 
   const FileRecordRef file_;
   std::vector<NameValue> names_;
+  FileRecordRef replaced_;
   std::vector<Step> steps_;
 };
 

@@ -80,12 +80,13 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, RecordBytes 
 }
 
 BaseFileRecord::~BaseFileRecord() {
+  // First: while the file ends, the driver may have to open it anew to free blocks of its index.
+  driver_.ForgetRecord(number_);
   try {
     if (ends_) driver_.Complete([&] { Delete(); });
   } catch (const Common::Error& error) {
     driver_.KeepFailure(error);
   }
-  driver_.ForgetRecord(number_);
 }
 
 // The list names all attributes but itself, also those of the first record.

@@ -78,8 +78,8 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
     StoreRecord(place.record, std::move(bytes));
   }
 
-  // A new file has no name yet, and ends with its last holder unless it gets one.
-  void EndUnnamed() { ends_ = true; }
+  // Whether it ends with its last holder, as a new file does unless it gets a name.
+  void SetEnds(bool ends) { ends_ = ends; }
 
  private:
   friend class FileLayout;

@@ -7,7 +7,8 @@
 // Only the first record of a file changes where it lies. What it leads to is written anew to a free
 // place instead: the records that continue it, the list of its attributes, and each block of its
 // index with those above it. So a file changes in one step, when its record is written, and so does
-// a directory with all its names. What it led to before stays in use until then.
+// a directory with all its names. What it led to before stays in use until then. Only on a full
+// disk index blocks change where they lie.
 //
 // A file's record is marked free, its index blocks and its clusters are, only when nothing on the
 // disk leads to them any more.
@@ -19,6 +20,8 @@ using WriteOrder = FileSystemDriver::WriteOrder;
 // copy. Each of these is only changed by itself.
 inline constexpr WriteOrder kWriteTable{WriteOrder(32)};
 inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
+// On a full disk, an index block that gains entries where it lies. One that loses some goes last.
+inline constexpr WriteOrder kWriteGrownBlock{WriteOrder(34)};
 // All other records, and then the one of the directory that files were moved out of. And at the end
 // the bits of what has become free, when the record that had it is gone.
 inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};

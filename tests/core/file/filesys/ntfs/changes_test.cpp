@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/known_changes.h"
 #include "tests/simulated/random_changes.h"
 
 // What the driver writes must satisfy the real tools, and read back by them as it was meant.
@@ -247,6 +249,51 @@ TEST(NtfsChanges, StoreSecurityDescriptorsWholeOrNotAtAll) {
     EXPECT_GT(refused, 20u);
   }
   EXPECT_NO_THROW(RunNtfsTools("cat >v.img; check", volume.disk.bytes));
+}
+
+// There the blocks of a directory's index must change where they lie.
+TEST(NtfsChanges, KeepEachNameOnAFullDiskWhenThePowerFails) {
+  using Simulated::KnownChanges;
+  const auto name = [](int number) {
+    return "many/a-file-with-a-long-name-" + std::to_string(number);
+  };
+  std::vector<std::string> steps{"mkdir many", "mkdir few"};
+  for (int i = 100; i < 200; ++i) steps.push_back("put " + name(i) + " 50");
+  const KnownChanges first({}, steps);
+  const KnownChanges changes(
+      first.Before(steps.size()),
+      {"rename " + name(110) + " many/z", "rename " + name(120) + " " + name(190),
+       "rename " + name(195) + " " + name(105), "rename " + name(130) + " few/a",
+       "rename few/a " + name(140), "remove " + name(150), "rename many/z many/b"});
+
+  NtfsVolume volume("make 4M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < first.Steps().size(); ++i) ASSERT_EQ(first.Run(*root, i), 0u);
+    const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
+    const std::string data(4'000'000, 'x');
+    filler->Write(data.data(), uint32_t(data.size()));
+    EXPECT_EQ(filler->TakeError().Code(), Common::kDiskFull.code);
+  }
+  NtfsVolume cut = volume;
+  volume.disk.logs_writes = true;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      EXPECT_EQ(changes.Run(*root, i), 0u) << changes.Steps()[i];
+    }
+    const std::unique_ptr<rio_dir> many(root->OpenDir(u"many"));
+    SetShortNameRequest request{{RequestCode("SSFN")}, u"b", u"SHORT"};
+    many->IOCTL(&request);
+    EXPECT_EQ(many->TakeError().Code(), 0u);
+  }
+  for (const Simulated::Disk::LoggedWrite& write : volume.disk.log) {
+    cut.disk.bytes.replace(write.offset, write.bytes.size(), write.bytes);
+    const std::unique_ptr<rio_dir> root = cut.Mount();
+    EXPECT_THAT(changes.Faults(Simulated::FoundTree(*root), 0, changes.Steps().size(), {}),
+                testing::IsEmpty());
+  }
+  EXPECT_EQ(RunNtfsTools("cat >v.img; check", volume.disk.bytes), "");
 }
 
 // It reads on to its end, and is gone when it's closed.
