@@ -59,7 +59,6 @@ class CatalogFile : public BTree {
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
-  void RemoveEntryAndContents(const CatalogPlace& place, const CatalogFileRecord& record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
 

@@ -64,8 +64,9 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   // Writes zeros from `offset` on up to the end of the disk block that holds the last byte.
   void ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end);
   void CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size);
-  // Raises "The file is corrupted." before any change unless all of them are in use.
-  void FreeBlocksLater(const ExtentsArray& blocks);
+  // Raises "The file is corrupted." unless all of them are in use, and none waits to become free.
+  void CheckInUse(const ExtentsArray& blocks);
+  void FreeBlocksLater(const ExtentsArray& blocks);  // raises the same before any change
 
   // What no listing shows and nobody may change: the folder behind hard links, and the journal's
   // files. Without a journal these are files like others.

@@ -150,8 +150,14 @@ void HFSPlusDriver::FlushMetadata() {
   header_->SetWritten();
 }
 
-void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+void HFSPlusDriver::CheckInUse(const ExtentsArray& blocks) {
   allocation_->CheckInUse(blocks);
+  for (uint32_t i = 0; i < blocks.Count(); ++i)
+    Require(!IsFreedLater(kBlocks, blocks[i].first, blocks[i].count), kHere.At());
+}
+
+void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+  CheckInUse(blocks);
   for (uint32_t i = 0; i < blocks.Count(); ++i)
     FreeLater(kBlocks, blocks[i].first, blocks[i].count);
 }
