@@ -190,7 +190,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   for (const auto& [entry_place, entry] : gone) {
     hold(HoldEntry(entry_place, entry.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
-      hold(overflow.HoldRecords(entry.id, fork));
+      hold(overflow.PrepareToDeleteAll(entry.id, fork));
     }
   }
   driver_.Complete([&] {
