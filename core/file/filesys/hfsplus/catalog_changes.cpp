@@ -157,8 +157,21 @@ void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
+// Writes the heir's record over the old one.
+void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir) {
+  const RecordPosition position = FindByName(place.parent_id, place.name);
+  const CatalogFileRecord record = CopyRecord(FindByName(heir.parent_id, heir.name));
+  UpdateRecord(position, DataOf(record));
+  DeleteRecord(MakeCatalogKey(heir.parent_id, heir.name));
+  DeleteRecord(MakeCatalogKey(old_id, u""));
+  ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, false));
+  CountEntry(heir.parent_id, record, -1);
+  CountEntry(place.parent_id, record, 0);
+}
+
 // The file behind hard links goes with the last of them.
-void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record) {
+void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
+                         const CatalogPlace* heir) {
   std::vector<std::pair<CatalogPlace, CatalogFileRecord>> gone{{place, record}};
   std::vector<NodeRef> held;
   const auto hold = [&](const std::vector<NodeRef>& nodes) {
@@ -185,13 +198,21 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
     blocks.Add(overflow.ExtentsForFile(entry.id, kResourceFork, entry.resource_fork));
   }
   driver_.CheckInUse(blocks);
-  ReserveForRemoval(keys);
+  if (heir) {
+    Reserve(kMostOfHardLink);
+  } else {
+    ReserveForRemoval(keys);
+  }
   hold(driver_.Attributes().PrepareToDeleteAll(ids));
   for (const auto& [entry_place, entry] : gone) {
     hold(HoldEntry(entry_place, entry.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
       hold(overflow.PrepareToDeleteAll(entry.id, fork));
     }
+  }
+  if (heir) {
+    hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
+    PrepareMove(MakeCatalogKey(heir->parent_id, heir->name), keys.front());
   }
   driver_.Complete([&] {
     if (gone.size() == 1 && IsHardLinkFile(record)) {
@@ -200,7 +221,11 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
       UpdateRecordFor(file);
     }
     for (auto& [entry_place, entry] : gone) {
-      DeleteEntry(entry_place, entry);
+      if (heir && entry.id == record.id) {
+        GiveName(FindPlace(entry.id), entry.id, *heir);
+      } else {
+        DeleteEntry(entry_place, entry);
+      }
       driver_.Attributes().DeleteAllNamedForksForFileId(entry.id);
       overflow.SaveExtents(entry.id, kDataFork, {}, entry.data_fork);
       overflow.SaveExtents(entry.id, kResourceFork, {}, entry.resource_fork);

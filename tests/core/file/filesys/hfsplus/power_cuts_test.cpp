@@ -59,15 +59,19 @@ std::vector<Case> MakeCases() {
     between.steps.push_back("rename 1/" + Name(letter) + " 3/" + Name(letter, "1"));
     between.steps.push_back("put 1/" + Name(letter, "1") + " 100");
   }
-  return {new_root,
-          between,
-          {"a file in pieces is removed", pieces, {"remove file"}},
-          {"a file in pieces gets others", pieces, pieces},
-          {"a folder gets a file and loses one",
-           folders,
-           {"rename 1/" + Name('m') + " 2/" + Name('m', "1"),
-            "rename 2/" + Name('m') + " 3/" + Name('m', "1")}},
-          {"a folder is new and one gets another name", folders, {"mkdir 4", "rename 3 5"}}};
+  return {
+      new_root,
+      between,
+      {"a file in pieces is removed", pieces, {"remove file"}},
+      {"a file in pieces gets others", pieces, pieces},
+      {"a folder gets a file and loses one",
+       folders,
+       {"rename 1/" + Name('m') + " 2/" + Name('m', "1"),
+        "rename 2/" + Name('m') + " 3/" + Name('m', "1")}},
+      {"a file takes another's place",
+       folders,
+       {"rename 1/" + Name('m') + " 2/" + Name('m'), "rename 2/" + Name('y') + " 2/" + Name('b')}},
+      {"a folder is new and one gets another name", folders, {"mkdir 4", "rename 3 5"}}};
 }
 
 void PrintTo(const Case& test, std::ostream* out) {
