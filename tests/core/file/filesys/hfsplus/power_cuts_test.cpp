@@ -101,6 +101,33 @@ TEST_P(CutHFSPlusVolumes, HaveAllFiles) {
 
 INSTANTIATE_TEST_SUITE_P(, CutHFSPlusVolumes, testing::ValuesIn(MakeCases()));
 
+// Its record moves behind the links, to a folder that has none yet.
+TEST(HFSPlusPowerCuts, KeepAFileThatGetsALink) {
+  HFSPlusVolume volume("2");
+  const std::u16string name(90, u'm');
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+      const std::unique_ptr<rio_file> file(
+          root->Create(std::u16string(name.size(), letter).c_str(), false));
+      file->Write("contents", 8);
+    }
+  }
+  CutPower(
+      volume,
+      [&](HFSPlusVolume& on) {
+        const std::unique_ptr<rio_dir> root = on.Mount();
+        root->CreateHardLink(u"link", name.c_str());
+        EXPECT_FALSE(root->HasError());
+      },
+      [&](HFSPlusVolume& cut, const std::string& when) {
+        const std::unique_ptr<rio_dir> root = cut.Mount();
+        const std::unique_ptr<ri_file> file(root->Open(name.c_str(), true));
+        ASSERT_TRUE(file) << when;
+        EXPECT_EQ(file->GetSize(), 8u) << when;
+      });
+}
+
 // The catalog gets more pieces than the volume header has room for, and the file that notes the
 // others grows at the same time.
 TEST(HFSPlusPowerCuts, LeaveACatalogInPiecesReadable) {
