@@ -113,8 +113,9 @@ std::vector<std::vector<uint8_t>> AttributesFile::KeysForFileId(uint32_t file_id
   return keys;
 }
 
-std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(uint32_t file_id) {
-  const auto keys = KeysForFileId(file_id);
+std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
+  std::vector<std::vector<uint8_t>> keys;
+  for (const uint32_t id : file_ids) std::ranges::move(KeysForFileId(id), std::back_inserter(keys));
   if (keys.empty()) return {};
   ReserveForRemoval(keys);
   std::vector<NodeRef> held;

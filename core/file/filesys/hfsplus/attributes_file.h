@@ -26,9 +26,10 @@ class AttributesFile : public BTree {
   // Whoever adds a fork has allocated its blocks and written the value, which has so many bytes.
   void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                      const ExtentsArray& extents, uint64_t size);
-  // Makes sure that all attributes of the file or folder can be deleted. Raises kDiskFull when the
-  // tree has no room for that. While the caller holds the nodes, no disk error stops it halfway.
-  std::vector<NodeRef> PrepareToDeleteAll(uint32_t file_id);
+  // Makes sure that all attributes of these files or folders can be deleted. Raises kDiskFull when
+  // the tree has no room for that. While the caller holds the nodes, no disk error stops it
+  // halfway.
+  std::vector<NodeRef> PrepareToDeleteAll(const std::vector<uint32_t>& file_ids);
   // Frees their blocks too.
   void DeleteAllNamedForksForFileId(uint32_t file_id);
 

@@ -21,7 +21,6 @@ void RecordPosition::CheckSize(size_t size) const {
 
 BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
   if (extents_.TotalBlocks() == 0) return;
-  size_on_disk_ = Size();
   // The header tells the node size, so that its own node can be read only after it.
   uint8_t start[kSmallestNode];
   Read(start, 0, sizeof(start));
@@ -40,6 +39,7 @@ BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
               header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
           kHere.At());
   Require(uint64_t(Header().total_nodes) * node_size <= Size(), kHere.At());
+  root_on_disk_ = Header().root_node;
 }
 
 const HeaderRecord& BTree::Header() const {
@@ -129,17 +129,16 @@ RecordPosition BTree::GetNextFor(const RecordPosition& position) {
   return FirstBehind(*position.node);
 }
 
-// The first record of the leaves behind this one. Since keys ascend, a walk always ends.
+// The first record that the leaves behind this one have behind its own. Since keys ascend, a walk
+// always ends. After a power cut the next leaf may still begin with records that others took over.
 RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
   NodeRef node;
   for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {
     Require(++passed < Header().total_nodes, kHere.At());
     node = Node(next, 1);
-    if (node->NumRecords() == 0) continue;
     const uint32_t count = leaf.NumRecords();
-    Require(count == 0 || CompareKeys(leaf.RecordKey(count - 1), node->RecordKey(0)) < 0,
-            kHere.At());
-    return {node, 0};
+    const uint32_t first = count ? FirstRecord(*node, leaf.RecordKey(count - 1), true) : 0;
+    if (first < node->NumRecords()) return {node, first};
   }
   return {};
 }

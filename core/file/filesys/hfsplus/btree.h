@@ -72,8 +72,6 @@ class BTree : public SpecialFile {
   // volume header on the disk has room for, so Flush comes behind that.
   void FlushNewNodes() { FlushNodes(NodeBlock::kNew); }
   void Flush();
-  bool HasGrown() const { return Size() != size_on_disk_; }
-  void VolumeHeaderIsWritten() { size_on_disk_ = Size(); }
   // A node that the disk names no more.
   void FreeUnusedNode(uint32_t index);
 
@@ -99,6 +97,7 @@ class BTree : public SpecialFile {
 
   HeaderRecord& ChangeHeader();
   void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
+  void MarkWritten(NodeBlock& node);
   Path FindPath(Bytes key);
   void LoadNeighbours(Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
@@ -124,7 +123,7 @@ class BTree : public SpecialFile {
   LRUList<NodeBlock>::Head recent_nodes_;  // the unchanged ones
   size_t changed_nodes_ = 0;
   uint64_t changes_ = 0;
-  uint64_t size_on_disk_ = 0;  // as the volume header there says
+  uint32_t root_on_disk_ = 0;  // as the header node there says
 
   std::vector<NodeRef> map_nodes_;  // which hold the map of used nodes; known after a change
   uint32_t next_free_node_ = 0;     // where to look for one

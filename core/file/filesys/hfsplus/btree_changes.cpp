@@ -12,6 +12,8 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_changes"};
 
 using Record = std::vector<uint8_t>;
 
+constexpr uint32_t kMostAtOnce = 2;  // records that an operation takes from a leaf
+
 // The data begin at an even place.
 Record MakeRecord(Bytes key, Bytes data) {
   Record record(key.begin(), key.end());
@@ -94,14 +96,19 @@ std::vector<NodeRef> BTree::Hold(Bytes key) {
   return path;
 }
 
-// A new node is written first, and then nothing else may have the record any more.
+// The leaf that loses the record is written after all others, so between two flushes there can be
+// only one, and no new node, which is written first. A leaf that goes altogether, and with it what
+// the disk still has there, must have lost nothing to others before.
 void BTree::PrepareMove(Bytes from, Bytes to) {
   const Path source = FindPath(from);
   const Path target = FindPath(to);
   Require(!source.empty(), kHere.At());
   NodeBlock& losing = *source.front();
   if (&losing == target.front().get()) return;
-  if (losing.change == NodeBlock::kNew || target.front()->change == NodeBlock::kLosing) {
+  const bool others_lose = std::ranges::any_of(nodes_, [&](const auto& node) {
+    return node.second->change == NodeBlock::kLosing && node.second.get() != &losing;
+  });
+  if (others_lose || losing.change == NodeBlock::kNew || losing.NumRecords() <= kMostAtOnce) {
     driver_.FlushBuffers();
   }
   MarkChanged(losing, NodeBlock::kLosing);
@@ -245,7 +252,8 @@ void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
 
-// With its last record.
+// With its last record. What others took from it must be there before the leaf in front of it leads
+// past it.
 void BTree::RemoveNode(NodeBlock& node) {
   const NodeDescriptor descriptor = node.Descriptor();
   HeaderRecord& header = ChangeHeader();
@@ -253,14 +261,14 @@ void BTree::RemoveNode(NodeBlock& node) {
   if (node.Index() != header.root_node) parent = FindParent(node, node.RecordKey(0));
   if (descriptor.previous) {
     const NodeRef previous = Node(descriptor.previous);
-    MarkChanged(*previous, NodeBlock::kLosing);
+    MarkChanged(*previous, std::max(node.change, NodeBlock::kChanged));
     previous->ChangeDescriptor().next = descriptor.next;
   } else if (descriptor.kind == kLeafNode) {
     header.first_leaf_node = descriptor.next;
   }
   if (descriptor.next) {
     const NodeRef next = Node(descriptor.next);
-    MarkChanged(*next, NodeBlock::kLosing);
+    MarkChanged(*next);
     next->ChangeDescriptor().previous = descriptor.previous;
   } else if (descriptor.kind == kLeafNode) {
     header.last_leaf_node = descriptor.previous;

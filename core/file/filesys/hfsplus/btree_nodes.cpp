@@ -13,6 +13,7 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_nodes"};
 
 constexpr uint32_t kRecordOfHeader = 2;  // with the map's beginning
+constexpr uint32_t kBehindRoot = sizeof(NodeDescriptor) + offsetof(HeaderRecord, leaf_records);
 
 Bytes MapPart(const NodeBlock& node) {
   return node.NodeRecord(node.Descriptor().kind == kHeaderNode ? kRecordOfHeader : 0);
@@ -34,6 +35,12 @@ void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
   if (node.change == NodeBlock::kNew) return;
   if (node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
   node.change = std::max(node.change, change);
+}
+
+void BTree::MarkWritten(NodeBlock& node) {
+  node.change = NodeBlock::kNone;
+  --changed_nodes_;
+  node.MoveToFront(recent_nodes_);
 }
 
 void BTree::LoadBTreeMap() {
@@ -87,8 +94,9 @@ NodeRef BTree::AddNode(NodeKind kind, uint32_t height) {
   return node.get();
 }
 
-// On the disk, other nodes still lead to it.
+// On the disk, other nodes still lead to it, so it stays there as it is.
 void BTree::FreeNode(NodeBlock& node) {
+  if (node.change != NodeBlock::kNone) MarkWritten(node);
   driver_.FreeLater(Id(), node.Index());
 }
 
@@ -122,6 +130,8 @@ void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
   for (const auto& key : keys) {
     const Path path = FindPath(key);
     if (path.empty()) continue;
+    const NodeBlock& leaf = *path.front();
+    if (leaf.change == NodeBlock::kLosing && leaf.NumRecords() <= removals) driver_.FlushBuffers();
     uint32_t index = FirstRecord(*path[0], key, false);
     size_t longest = 0;  // of the keys that may come up
     bool splits = false;
@@ -225,26 +235,31 @@ void BTree::FlushNodes(NodeBlock::Change change) {
   for (auto& [index, node] : nodes_) {
     if (node->change != change) continue;
     Write(node->Data(), uint64_t(index) * node->Size(), node->Size());
-    node->change = NodeBlock::kNone;
-    --changed_nodes_;
-    node->MoveToFront(recent_nodes_);
+    MarkWritten(*node);
   }
 }
 
-// The header node names the root, which can be new. A search that the index leads too far to the
-// left goes on in the next leaves, so the nodes of one stage need no order.
+// The header node counts the new nodes, so it comes before what leads to them. But a new root
+// belongs to the index. A search that the index leads too far to the left goes on in the next
+// leaves, so the nodes of one stage need no order.
 void BTree::Flush() {
   if (!header_node_) return;
   FlushNewNodes();
   if (header_node_->change != NodeBlock::kNone) {
-    Write(header_node_->Data(), 0, header_node_->Size());
-    header_node_->change = NodeBlock::kNone;
+    const bool has_new_root = Header().root_node != root_on_disk_;
+    const uint32_t start = has_new_root ? kBehindRoot : 0;
+    Write(header_node_->Data() + start, start, header_node_->Size() - start);
+    header_node_->change = has_new_root ? NodeBlock::kIndex : NodeBlock::kNone;
   }
   for (const auto change :
        {NodeBlock::kChanged, NodeBlock::kIndex, NodeBlock::kWidened, NodeBlock::kLosing}) {
-    if (changed_nodes_ == 0) return;
-    driver_.FlushDisk();
+    if (!IsChanged()) return;
+    driver_.FinishWrites();
     FlushNodes(change);
+    if (header_node_->change != change) continue;
+    Write(header_node_->Data(), 0, header_node_->Size());
+    header_node_->change = NodeBlock::kNone;
+    root_on_disk_ = Header().root_node;
   }
 }
 

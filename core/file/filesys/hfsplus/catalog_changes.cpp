@@ -157,53 +157,81 @@ void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
-void CatalogFile::RemoveEntryAndContents(const CatalogPlace& place,
-                                         const CatalogFileRecord& record) {
-  ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
-  ExtentsArray blocks;
-  HFSPlusForkData unused;
-  if (!IsFolder(record)) {
-    blocks.Add(overflow.ExtentsForFile(record.id, kDataFork, record.data_fork));
-    blocks.Add(overflow.ExtentsForFile(record.id, kResourceFork, record.resource_fork));
-  }
-  driver_.Allocation().CheckInUse(blocks);
-  const auto held = HoldEntry(place, record.id);
-  const auto held_data = overflow.HoldRecords(record.id, kDataFork);
-  const auto held_resources = overflow.HoldRecords(record.id, kResourceFork);
-  const auto held_attributes = driver_.Attributes().PrepareToDeleteAll(record.id);
-  driver_.Complete([&] {
-    if (!IsFolder(record)) {
-      overflow.SaveExtents(record.id, kDataFork, {}, unused);
-      overflow.SaveExtents(record.id, kResourceFork, {}, unused);
-    }
-    driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
-    DeleteEntry(place, record);
-    driver_.FreeBlocksLater(blocks);
-  });
+// Writes the heir's record over the old one.
+void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir) {
+  const RecordPosition position = FindByName(place.parent_id, place.name);
+  const CatalogFileRecord record = CopyRecord(FindByName(heir.parent_id, heir.name));
+  UpdateRecord(position, DataOf(record));
+  DeleteRecord(MakeCatalogKey(heir.parent_id, heir.name));
+  DeleteRecord(MakeCatalogKey(old_id, u""));
+  ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, false));
+  CountEntry(heir.parent_id, record, -1);
+  CountEntry(place.parent_id, record, 0);
 }
 
-void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record) {
-  std::vector<std::vector<uint8_t>> keys{MakeCatalogKey(place.parent_id, place.name),
-                                         MakeCatalogKey(record.id, u"")};
-  if (!IsHardLinkFile(record)) {
-    ReserveForRemoval(keys);
-    return RemoveEntryAndContents(place, record);
+// The file behind hard links goes with the last of them.
+void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
+                         const CatalogPlace* heir) {
+  std::vector<std::pair<CatalogPlace, CatalogFileRecord>> gone{{place, record}};
+  std::vector<NodeRef> held;
+  const auto hold = [&](const std::vector<NodeRef>& nodes) {
+    held.insert(held.end(), nodes.begin(), nodes.end());
+  };
+  CatalogFileRecord file{};
+  if (IsHardLinkFile(record)) {
+    file = FindIndirectNodeFileFor(record);
+    Require(file.permissions.special != 0, kHere.At());
+    const CatalogPlace file_place = FindPlace(file.id);
+    hold(HoldEntry(file_place, file.id));
+    if (file.permissions.special == 1) gone.emplace_back(file_place, file);
   }
-  CatalogFileRecord target = FindIndirectNodeFileFor(record);
-  Require(target.permissions.special != 0, kHere.At());
-  if (target.permissions.special == 1) {
-    const CatalogPlace target_place = FindPlace(target.id);
-    keys.push_back(MakeCatalogKey(target_place.parent_id, target_place.name));
-    keys.push_back(MakeCatalogKey(target.id, u""));
-    ReserveForRemoval(keys);
-    RemoveEntryAndContents(target_place, target);
+
+  ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
+  std::vector<std::vector<uint8_t>> keys;
+  std::vector<uint32_t> ids;
+  ExtentsArray blocks;
+  for (const auto& [entry_place, entry] : gone) {
+    ids.push_back(entry.id);
+    keys.push_back(MakeCatalogKey(entry_place.parent_id, entry_place.name));
+    keys.push_back(MakeCatalogKey(entry.id, u""));
+    blocks.Add(overflow.ExtentsForFile(entry.id, kDataFork, entry.data_fork));
+    blocks.Add(overflow.ExtentsForFile(entry.id, kResourceFork, entry.resource_fork));
+  }
+  driver_.CheckInUse(blocks);
+  if (heir) {
+    Reserve(kMostOfHardLink);
   } else {
     ReserveForRemoval(keys);
-    target.permissions.special -= 1;
-    target.attribute_mod_date = CurrentHFSTime();
-    UpdateRecordFor(target);
   }
-  RemoveEntryAndContents(place, record);
+  hold(driver_.Attributes().PrepareToDeleteAll(ids));
+  for (const auto& [entry_place, entry] : gone) {
+    hold(HoldEntry(entry_place, entry.id));
+    for (const ForkType fork : {kDataFork, kResourceFork}) {
+      hold(overflow.PrepareToDeleteAll(entry.id, fork));
+    }
+  }
+  if (heir) {
+    hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
+    PrepareMove(MakeCatalogKey(heir->parent_id, heir->name), keys.front());
+  }
+  driver_.Complete([&] {
+    if (gone.size() == 1 && IsHardLinkFile(record)) {
+      file.permissions.special -= 1;
+      file.attribute_mod_date = CurrentHFSTime();
+      UpdateRecordFor(file);
+    }
+    for (auto& [entry_place, entry] : gone) {
+      if (heir && entry.id == record.id) {
+        GiveName(FindPlace(entry.id), entry.id, *heir);
+      } else {
+        DeleteEntry(entry_place, entry);
+      }
+      driver_.Attributes().DeleteAllNamedForksForFileId(entry.id);
+      overflow.SaveExtents(entry.id, kDataFork, {}, entry.data_fork);
+      overflow.SaveExtents(entry.id, kResourceFork, {}, entry.resource_fork);
+    }
+    driver_.FreeBlocksLater(blocks);
+  });
 }
 
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
@@ -239,6 +267,7 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
     CatalogFileRecord file = FindIndirectNodeFileFor(record);
     Require(file.permissions.special != 0, kHere.At());
     CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
+    const auto held = HoldEntry(FindPlace(file.id), file.id);
     Create(link, another);
     file.permissions.special += 1;
     file.attribute_mod_date = CurrentHFSTime();

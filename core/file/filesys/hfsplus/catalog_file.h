@@ -39,8 +39,10 @@ class CatalogFile : public BTree {
 
   // Gives the record the next free number.
   void Create(const CatalogPlace& place, CatalogFileRecord& record);
-  // With its contents and attributes. Of several hard links, only this one goes.
-  void Remove(const CatalogPlace& place, const CatalogFileRecord& record);
+  // With its contents and attributes. Of several hard links, only this one goes. The file at `heir`
+  // takes over the name, under which the disk then shows the one or the other at any time.
+  void Remove(const CatalogPlace& place, const CatalogFileRecord& record,
+              const CatalogPlace* heir = nullptr);
   void Move(const CatalogPlace& from, const CatalogPlace& to, const CatalogFileRecord& record);
   // One more link to the file or link at `target`.
   void CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
@@ -58,8 +60,8 @@ class CatalogFile : public BTree {
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
+  void GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
-  void RemoveEntryAndContents(const CatalogPlace& place, const CatalogFileRecord& record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
 

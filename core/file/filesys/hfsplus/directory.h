@@ -27,6 +27,8 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
+  bool Replace(const std::u16string& name, DirectoryObject* target,
+               const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                       const std::u16string& existing) override;
   void CreateSymLink(const std::u16string& name, const std::u16string& target) override;
@@ -41,6 +43,7 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   std::optional<CatalogFileRecord> FindEntry(const std::u16string& name);
   CatalogPlace PlaceOf(const std::u16string& name, const Common::Failure& failure);
   bool IsOpen(const CatalogFileRecord& record);
+  void RemoveFile(const std::u16string& name, const CatalogPlace* heir);
   void SetAccessDate();  // of the folder itself
   template <class Change>
   void ChangeEntry(const std::u16string& name, Change&& change);

@@ -72,6 +72,10 @@ FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
 }
 
 void HFSPlusDirectoryObject::Remove(const std::u16string& name) {
+  RemoveFile(name, nullptr);
+}
+
+void HFSPlusDirectoryObject::RemoveFile(const std::u16string& name, const CatalogPlace* heir) {
   const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
   SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
@@ -81,7 +85,7 @@ void HFSPlusDirectoryObject::Remove(const std::u16string& name) {
   if (IsFolder(record) || (is_last && IsOpen(record))) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
-  driver_.Catalog().Remove(place, record);
+  driver_.Catalog().Remove(place, record, heir);
 }
 
 void HFSPlusDirectoryObject::RemoveDir(const std::u16string& name) {
@@ -124,6 +128,17 @@ void HFSPlusDirectoryObject::Rename(const std::u16string& name, DirectoryObject*
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
   driver_.Catalog().Move(from, to, record);
+}
+
+bool HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject* target,
+                                     const std::u16string& new_name) {
+  auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
+  const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
+  if (folder_id_ != new_directory.folder_id_ && IsOpen(GetEntry(name))) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
+  new_directory.RemoveFile(new_name, &from);
+  return true;
 }
 
 void HFSPlusDirectoryObject::CreateHardLink(const std::u16string& new_name,

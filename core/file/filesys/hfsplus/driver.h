@@ -49,6 +49,9 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   CatalogFile& Catalog() const { return *catalog_; }
   AttributesFile& Attributes() const { return *attributes_; }
 
+  // Whether changes broke off before this mount, so that records may contradict each other.
+  bool WasCutOff() const { return !in_use_ && Header()->attributes & kInconsistent; }
+
   // Bytes of the volume, the newest that it has. `done` grows by those that came, also before a
   // failure.
   void ReadVolume(void* to, uint64_t offset, uint64_t count, uint32_t* done = nullptr);
@@ -60,12 +63,15 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   // Only after PrepareToWrite, when nothing is read from the journal any more. What is written of a
   // disk block leaves the rest as it is.
   void WriteVolume(const void* from, uint64_t offset, uint64_t count);
+  // Brings to the disk what was written so far, some of which may be in the cache only.
+  void FinishWrites();
   void WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset, uint64_t count);
   // Writes zeros from `offset` on up to the end of the disk block that holds the last byte.
   void ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end);
   void CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size);
-  // Raises "The file is corrupted." before any change unless all of them are in use.
-  void FreeBlocksLater(const ExtentsArray& blocks);
+  // Raises "The file is corrupted." unless all of them are in use, and none waits to become free.
+  void CheckInUse(const ExtentsArray& blocks);
+  void FreeBlocksLater(const ExtentsArray& blocks);  // raises the same before any change
 
   // What no listing shows and nobody may change: the folder behind hard links, and the journal's
   // files. Without a journal these are files like others.
@@ -91,8 +97,8 @@ class HFSPlusDriver : public FileSystemDriverPosix {
 
   uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
   bool read_only_ = false;
-  bool in_use_ = false;               // as the disk says, since this mount's first change
-  uint32_t free_blocks_on_disk_ = 0;  // as the volume header there counts
+  bool in_use_ = false;            // as the disk says, since this mount's first change
+  VolumeHeader header_on_disk_{};  // since then
   HFSPlusReplayItemsMap replay_items_;
   std::unique_ptr<HFSPlusJournal> journal_;  // null on a volume without one
   std::unique_ptr<HFSPlusVolumeHeader> header_;

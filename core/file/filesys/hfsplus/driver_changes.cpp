@@ -52,8 +52,7 @@ void HFSPlusDriver::PrepareToWrite() {
         WriteVolume(copy->data, place + done, size);
       }
     }
-    FlushBuffers();
-    FlushDisk();
+    FinishWrites();
     journal_->MarkEmpty();
     replay_items_.Clear();
   }
@@ -64,10 +63,7 @@ void HFSPlusDriver::PrepareToWrite() {
   header.modify_date = CurrentHFSTime();
   header.write_count += 1;
   WriteVolumeHeader(header, false);
-  FlushBuffers();
-  FlushDisk();
   header_->Change() = header;
-  free_blocks_on_disk_ = header.free_blocks;
   in_use_ = true;
 }
 
@@ -81,6 +77,11 @@ void HFSPlusDriver::WriteVolume(const void* from, uint64_t offset, uint64_t coun
   ReadNoCache(whole->data, offset / BlockSize(), blocks, 1, 0);
   memcpy(whole->data + before, from, count);
   WriteNoCache(whole->data, offset / BlockSize(), blocks);
+}
+
+void HFSPlusDriver::FinishWrites() {
+  WriteBuffers();
+  FlushDisk();
 }
 
 void HFSPlusDriver::WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset,
@@ -118,40 +119,48 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
   const uint64_t offset =
       is_alternate ? VolumeSize() * BlockSize() - kVolumeHeaderOffset : kVolumeHeaderOffset;
   WriteVolume(&header, offset, sizeof(header));
+  FinishWrites();
+  if (!is_alternate) header_on_disk_ = header;
 }
 
 // After a power cut at any place all untouched files are there. So what is new comes first: file
 // data and nodes. Then comes the volume header, since a tree can't be read that has outgrown it;
-// the trees follow. The header never counts more free blocks than the bitmap has, and what the
-// trees gave up is freed only when all this is on the disk, see Free.
+// the trees follow. The extents that the header and the catalog count must be in the extents
+// overflow file, so that comes before them when it gains some, and last when it loses some. The
+// header never counts more free blocks than the bitmap has, and what the trees gave up is freed
+// only when all this is on the disk, see Free.
 void HFSPlusDriver::FlushMetadata() {
-  BTree* const trees[] = {extents_overflow_.get(), catalog_.get(), attributes_.get()};
+  BTree* const trees[] = {catalog_.get(), attributes_.get(), extents_overflow_.get()};
   for (const BTree* tree : trees) {
     if (tree->IsChanged()) header_->Change().modify_date = CurrentHFSTime();
   }
   if (!in_use_ || !header_->IsChanged()) return;
-  WriteBuffers();
   for (BTree* tree : trees) tree->FlushNewNodes();
-  const bool takes_blocks = (*header_)->free_blocks < free_blocks_on_disk_;
+  const bool takes_blocks = (*header_)->free_blocks < header_on_disk_.free_blocks;
   if (!takes_blocks) allocation_->Flush();
-  FlushDisk();
-  // The header may count extents of the other trees that only this one has.
-  if (!extents_overflow_->HasGrown()) extents_overflow_->Flush();
-  FlushDisk();
-  WriteVolumeHeader(**header_, false);
-  WriteBuffers();
-  FlushDisk();
-  free_blocks_on_disk_ = (*header_)->free_blocks;
-  if (takes_blocks) allocation_->Flush();
-  for (BTree* tree : trees) {
-    tree->VolumeHeaderIsWritten();
-    tree->Flush();
+  FinishWrites();
+  if (!extents_overflow_->LosesExtents()) {
+    VolumeHeader header = header_on_disk_;
+    header.extents_file = extents_overflow_->Fork();
+    const bool has_grown = extents_overflow_->Size() != header_on_disk_.extents_file.logical_size;
+    if (has_grown) WriteVolumeHeader(header, false);
+    extents_overflow_->Flush();
+    FinishWrites();
   }
+  WriteVolumeHeader(**header_, false);
+  if (takes_blocks) allocation_->Flush();
+  for (BTree* tree : trees) tree->Flush();
   header_->SetWritten();
 }
 
-void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+void HFSPlusDriver::CheckInUse(const ExtentsArray& blocks) {
   allocation_->CheckInUse(blocks);
+  for (uint32_t i = 0; i < blocks.Count(); ++i)
+    Require(!IsFreedLater(kBlocks, blocks[i].first, blocks[i].count), kHere.At());
+}
+
+void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
+  CheckInUse(blocks);
   for (uint32_t i = 0; i < blocks.Count(); ++i)
     FreeLater(kBlocks, blocks[i].first, blocks[i].count);
 }
@@ -182,14 +191,10 @@ void HFSPlusDriver::MarkUnmounted() {
   VolumeHeader alternate = ReadVolumeHeader(true);
   CopyCounters(**header_, alternate);
   WriteVolumeHeader(alternate, true);
-  FlushBuffers();
-  FlushDisk();
   VolumeHeader header = **header_;  // a changed one would be written a second time
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;
   WriteVolumeHeader(header, false);
-  FlushBuffers();
-  FlushDisk();
 }
 
 }  // namespace hfsplus

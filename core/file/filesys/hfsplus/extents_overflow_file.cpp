@@ -77,8 +77,20 @@ void ExtentsOverflowFile::ReserveRecords(uint32_t records) {
   ReserveNodes(leaves + (leaves / in_half_node + 1) * levels_above);
 }
 
-// The leaf where the block belongs can be the one before the fork's records, which takes new ones
-// when those behind it are gone.
+// The disk gets both kinds of changes at different times, so they don't mix.
+void ExtentsOverflowFile::BeginChange(bool loses_extents) {
+  if (IsChanged() && loses_extents != loses_extents_) driver_.FlushBuffers();
+  loses_extents_ = loses_extents;
+}
+
+std::vector<NodeRef> ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
+  if (FindRecordPositionByFileID(file_id, fork_type)) BeginChange(true);
+  return HoldRecords(file_id, fork_type, 0);
+}
+
+// The nodes that SaveExtents may change when the fork's extents before this block stay. The leaf
+// where the block belongs can be the one before the fork's records, which takes new ones when those
+// behind it are gone.
 std::vector<NodeRef> ExtentsOverflowFile::HoldRecords(uint32_t file_id, ForkType fork_type,
                                                       uint32_t start_block) {
   if (NodeSize() == 0) return {};
@@ -121,6 +133,7 @@ void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
   }
   ReserveRecords(std::max(count, known) - known);
   if (!gone.empty() || unchanged < count) {
+    BeginChange(extents.TotalBlocks() <= fork.total_blocks);
     const uint32_t start = count ? extents.StartBlockForRecord(unchanged - 1) : 0;
     const auto held = HoldRecords(file_id, fork_type, start);
     driver_.Complete([&] {

@@ -16,19 +16,25 @@ class ExtentsOverflowFile : public BTree {
   // Makes sure that SaveExtents can add so many records to those that a fork has. Raises kDiskFull
   // when there's no room for them.
   void ReserveRecords(uint32_t records);
-  // The nodes that SaveExtents may change when the fork's extents before this block stay. While the
-  // caller holds them, no disk error stops it halfway.
-  std::vector<NodeRef> HoldRecords(uint32_t file_id, ForkType fork_type, uint32_t start_block = 0);
+  // For a fork that is about to lose all extents, by SaveExtents. While the caller holds the nodes,
+  // no disk error stops it halfway.
+  std::vector<NodeRef> PrepareToDeleteAll(uint32_t file_id, ForkType fork_type);
   // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
-  // its place, and the others here. Raises kDiskFull and disk errors before any
-  // change.
+  // its place, and the others here. From one call to the next a fork may grow or shrink, not both:
+  // else a power cut can leave neither state. Raises kDiskFull and disk errors before any change.
   void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,
                    HFSPlusForkData& fork);
+  // Whether the changes that Flush writes take extents from forks. The others add some.
+  bool LosesExtents() const { return loses_extents_; }
 
  private:
+  std::vector<NodeRef> HoldRecords(uint32_t file_id, ForkType fork_type, uint32_t start_block);
+  void BeginChange(bool loses_extents);
   RecordPosition FindRecordPositionByFileID(uint32_t file_id, ForkType fork_type);
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
+
+  bool loses_extents_ = false;
 };
 
 }  // namespace hfsplus

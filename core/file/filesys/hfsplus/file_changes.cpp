@@ -110,6 +110,8 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
     CutTo(size);
   }
   record_.data_fork.logical_size = size;
+  // What it lost may soon be another file's, and its extents must shrink before they grow again.
+  if (size < old_size) Flush();
 }
 
 void HFSPlusFileObject::SetTime(int64_t modification, int64_t creation, int64_t access) {

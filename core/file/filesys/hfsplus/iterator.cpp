@@ -16,12 +16,10 @@ constexpr uint64_t kLongestTarget = 64 << 10;  // of a symbolic link
 }  // namespace
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id)
-    : driver_(driver),
-      folder_id_(folder_id),
-      changes_(driver.Catalog().Changes()),
-      left_(driver.Catalog().FindByFileID(folder_id).valence) {
-  // After a power cut the folder's record may be older or newer than its entries.
-  if (driver.Header()->attributes & kInconsistent) left_.reset();
+    : driver_(driver), folder_id_(folder_id), changes_(driver.Catalog().Changes()) {
+  // The folder's record may be older or newer than its entries.
+  if (driver.WasCutOff()) return;
+  left_ = driver.Catalog().FindByFileID(folder_id).valence;
 }
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id,

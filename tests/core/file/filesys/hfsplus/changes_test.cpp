@@ -171,6 +171,37 @@ TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// The link, the file behind it and the count of links change together or not at all.
+TEST(HFSPlusChanges, RemoveNoHardLinkInPart) {
+  HFSPlusVolume volume("2");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    delete root->Create(u"a", false);
+    for (char16_t letter = u'b'; letter <= u'y'; ++letter) {
+      root->CreateDir(std::u16string(200, letter).c_str());
+    }
+    root->CreateHardLink(u"z", u"a");
+    ASSERT_EQ(Code(*root), 0u);
+  }
+  std::string images;
+  for (const char16_t* name : {u"z", u"a"}) {
+    uint32_t code = 1;
+    for (size_t request = 1; code; ++request) {
+      HFSPlusVolume copy = volume;
+      {
+        const std::unique_ptr<rio_dir> root = copy.Mount();
+        root->Remove(u"none");  // marks the volume as in use
+        copy.disk.Fail(request);
+        root->Remove(name);
+        code = Code(*root);
+      }
+      images += copy.disk.bytes;
+      if (code == 0) volume = copy;
+    }
+  }
+  EXPECT_NO_THROW(RunHFSPlusTools("split -a3 -d -b 2M image; $scripts/check_volume.py x*", images));
+}
+
 // Any folder has an entry without a name of its own already.
 TEST(HFSPlusChanges, GiveOnlyNamesThatCount) {
   for (const bool is_sensitive : {false, true}) {
@@ -266,6 +297,24 @@ TEST(HFSPlusChanges, RemoveFilesByTheirNumber) {
   }
   const std::string kEmpty = "d41d8cd98f00b204e9800998ecf8427e  ";
   EXPECT_EQ(volume.Listing(), "d folder\n" + kEmpty + "link\n" + kEmpty + "open\n");
+}
+
+// A damaged volume can give a block to two files. What one of them gives up may soon be a third
+// one's.
+TEST(HFSPlusChanges, FreeNoBlockTwice) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  hfsplus::ExtentsArray first, second;
+  first.Add(driver->Allocation().Allocate(2));
+  second.Add(driver->Allocation().Allocate(1));
+  second.Add({first[0].first, 1});
+  driver->FreeBlocksLater(first);
+  EXPECT_THROW(driver->FreeBlocksLater(second), Common::Error);
+  driver->Flush();
+  hfsplus::ExtentsArray kept;
+  kept.Add(second[0]);
+  EXPECT_NO_THROW(driver->Allocation().CheckInUse(kept));
 }
 
 // Each free block lies alone, so that the file is in as many pieces as it has blocks, and the tree

@@ -98,7 +98,7 @@ constexpr Format kNtfs4K =
 constexpr Format kHFSPlus{.name = "HFSPlus",
                           .factory = FileSystemFactoryTable[4],
                           .run_tools = RunHFSPlusTools,
-                          .make = "$scripts/make_volume.py $image 4 nodes=16",
+                          .make = "$scripts/make_volume.py $image 4 nodes=16 block=512",
                           .repair = "",
                           .check = R"(
                               $scripts/check_volume.py $image 2>log >sums ||

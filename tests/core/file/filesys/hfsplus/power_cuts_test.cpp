@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
+#include "tests/simulated/known_changes.h"
+
+namespace {
+
+using Simulated::FoundTree;
+using Simulated::KnownChanges;
+
+// Changes a copy of the volume, and calls `check` with what the disk holds after each write.
+template <class Change, class Check>
+void CutPower(const HFSPlusVolume& before, Change&& change, Check&& check) {
+  HFSPlusVolume volume = before;
+  volume.disk.logs_writes = true;
+  change(volume);
+  HFSPlusVolume cut = before;
+  for (size_t i = 0; i < volume.disk.log.size() && !testing::Test::HasFailure(); ++i) {
+    const auto& write = volume.disk.log[i];
+    cut.disk.bytes.replace(write.offset, write.bytes.size(), write.bytes);
+    HFSPlusVolume copy = cut;
+    check(copy, "after write " + std::to_string(i + 1));
+  }
+}
+
+struct Case {
+  const char* what;
+  std::vector<std::string> first_steps;
+  std::vector<std::string> steps;  // without a flush between them
+};
+
+std::string Name(char letter, const char* more = "") {
+  return letter + std::string(more) + std::string(90, 'x');  // a node has room for few
+}
+
+std::vector<Case> MakeCases() {
+  Case new_root{"a removed file's leaf is split, and was the root",
+                {},
+                {"remove " + Name('e'), "put " + Name('b', "1") + " 100",
+                 "put " + Name('c', "1") + " 100", "put " + Name('d', "1") + " 100"}};
+  for (char letter = 'a'; letter <= 'e'; ++letter) {
+    new_root.first_steps.push_back("put " + Name(letter) + " 100");
+  }
+
+  std::vector<std::string> pieces{"put file 100", "put other 100"};
+  for (int i = 0; i < 20; ++i) {
+    pieces.insert(pieces.end(), {"append file 500", "append other 500"});
+  }
+
+  std::vector<std::string> folders;
+  for (const std::string folder : {"1/", "2/", "3/"}) {
+    folders.push_back("mkdir " + folder.substr(0, 1));
+    for (char letter = 'a'; letter <= 'z'; ++letter) {
+      folders.push_back("put " + folder + Name(letter) + " 100");
+    }
+  }
+  Case between{"files come between those that go", folders, {}};
+  for (char letter = 'f'; letter <= 'j'; ++letter) {
+    between.steps.push_back("rename 1/" + Name(letter) + " 3/" + Name(letter, "1"));
+    between.steps.push_back("put 1/" + Name(letter, "1") + " 100");
+  }
+  return {
+      new_root,
+      between,
+      {"a file in pieces is removed", pieces, {"remove file"}},
+      {"a file in pieces gets others", pieces, pieces},
+      {"a folder gets a file and loses one",
+       folders,
+       {"rename 1/" + Name('m') + " 2/" + Name('m', "1"),
+        "rename 2/" + Name('m') + " 3/" + Name('m', "1")}},
+      {"a file takes another's place",
+       folders,
+       {"rename 1/" + Name('m') + " 2/" + Name('m'), "rename 2/" + Name('y') + " 2/" + Name('b')}},
+      {"a folder is new and one gets another name", folders, {"mkdir 4", "rename 3 5"}}};
+}
+
+void PrintTo(const Case& test, std::ostream* out) {
+  *out << test.what;
+}
+
+class CutHFSPlusVolumes : public testing::TestWithParam<Case> {};
+
+TEST_P(CutHFSPlusVolumes, HaveAllFiles) {
+  const auto run = [](const KnownChanges& all) {
+    return [&](HFSPlusVolume& volume) {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      for (size_t i = 0; i < all.Steps().size(); ++i) ASSERT_EQ(all.Run(*root, i), 0u);
+    };
+  };
+  HFSPlusVolume volume("2 block=512");
+  const KnownChanges first({}, GetParam().first_steps);
+  run(first)(volume);
+  const KnownChanges changes(first.Before(first.Steps().size()), GetParam().steps);
+  CutPower(volume, run(changes), [&](HFSPlusVolume& cut, const std::string& when) {
+    const std::unique_ptr<rio_dir> root = cut.Mount();
+    ASSERT_TRUE(root) << when;
+    const auto faults = changes.Faults(FoundTree(*root), 0, changes.Steps().size(), {});
+    EXPECT_EQ(faults, std::vector<std::string>()) << when;
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(, CutHFSPlusVolumes, testing::ValuesIn(MakeCases()));
+
+// Its record moves behind the links, to a folder that has none yet.
+TEST(HFSPlusPowerCuts, KeepAFileThatGetsALink) {
+  HFSPlusVolume volume("2");
+  const std::u16string name(90, u'm');
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+      const std::unique_ptr<rio_file> file(
+          root->Create(std::u16string(name.size(), letter).c_str(), false));
+      file->Write("contents", 8);
+    }
+  }
+  CutPower(
+      volume,
+      [&](HFSPlusVolume& on) {
+        const std::unique_ptr<rio_dir> root = on.Mount();
+        root->CreateHardLink(u"link", name.c_str());
+        EXPECT_FALSE(root->HasError());
+      },
+      [&](HFSPlusVolume& cut, const std::string& when) {
+        const std::unique_ptr<rio_dir> root = cut.Mount();
+        const std::unique_ptr<ri_file> file(root->Open(name.c_str(), true));
+        ASSERT_TRUE(file) << when;
+        EXPECT_EQ(file->GetSize(), 8u) << when;
+      });
+}
+
+// The catalog gets more pieces than the volume header has room for, and the file that notes the
+// others grows at the same time.
+TEST(HFSPlusPowerCuts, LeaveACatalogInPiecesReadable) {
+  CutPower(
+      HFSPlusVolume("8 block=512 nodes=4"),
+      [](HFSPlusVolume& volume) {
+        const auto driver = volume.MountDriver();
+        driver->BeginChange();
+        hfsplus::CatalogFile& catalog = driver->Catalog();
+        const hfsplus::ExtentsArray& extents = catalog.Extents();
+        for (uint32_t records = 1; extents.RecordCount() == 1; ++records) {
+          driver->Allocation().Allocate(1, extents[extents.Count() - 1].End());
+          catalog.Reserve(records);
+        }
+        driver->ExtentsOverflow().ReserveRecords(500);
+      },
+      [](HFSPlusVolume& cut, const std::string& when) { EXPECT_TRUE(cut.Mount()) << when; });
+}
+
+// Whoever has the file open may close it much later.
+TEST(HFSPlusPowerCuts, ShowNoOtherFilesBytesInOneThatWasCut) {
+  HFSPlusVolume volume("2");
+  const std::string old_bytes(1'000'000, 'a');
+  const std::string new_bytes(1'000'000, 'b');
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  std::unique_ptr<rio_file>(root->Create(u"old", false))->Write(old_bytes.data(), 1'000'000);
+  const std::unique_ptr<rio_file> old_file(root->Open(updating{}, u"old", false));
+  old_file->Truncate(0);
+  const std::unique_ptr<rio_file> new_file(root->Create(u"new", false));
+  new_file->Write(new_bytes.data(), 1'000'000);
+  ASSERT_FALSE(old_file->HasError() || new_file->HasError());
+
+  HFSPlusVolume cut = volume;
+  const std::unique_ptr<rio_dir> found = cut.Mount();
+  const std::unique_ptr<ri_file> file(found->Open(u"old", true));
+  ASSERT_TRUE(file);
+  std::string bytes(file->GetSize(), 0);
+  file->i_file::Read(bytes.data(), uint32_t(bytes.size()));
+  EXPECT_EQ(bytes.find('b'), bytes.npos);
+}
+
+}  // namespace
