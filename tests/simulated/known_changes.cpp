@@ -284,8 +284,9 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   std::vector<std::string> faults = found.faults;
   const size_t trees = last - first + 1;
   std::map<uint32_t, History> histories;
-  std::map<std::string, std::set<uint32_t>> owners;  // by path
-  std::map<std::string, size_t> kept_names;          // in how many trees
+  // By path, with the least size that each file had there.
+  std::map<std::string, std::map<uint32_t, uint32_t>> owners;
+  std::map<std::string, size_t> kept_names;  // in how many trees
   std::map<std::string, size_t> kept_directories;
   for (size_t i = first; i <= last; ++i) {
     for (const std::string& path : trees_[i].directories) ++kept_directories[path];
@@ -296,7 +297,8 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       history.least_size = std::min(history.least_size, file.size);
       history.most_size = std::max<size_t>(history.most_size, file.size);
       ++history.trees;
-      owners[path].insert(file.id);
+      uint32_t& least_size = owners[path].try_emplace(file.id, file.size).first->second;
+      least_size = std::min(least_size, file.size);
       ++kept_names[path];
     }
   }
@@ -321,8 +323,10 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       continue;
     }
     size_t foreign = 0;
-    for (const uint32_t id : owner->second) {
-      if (IsWhole(bytes, id, histories[id])) whole[id].insert(path);
+    for (const auto& [id, least_size] : owner->second) {
+      // In the place of another file it must have all that it had when it got there.
+      const bool has_all = owner->second.size() == 1 || bytes.size() >= least_size;
+      if (has_all && IsWhole(bytes, id, histories[id])) whole[id].insert(path);
       foreign = std::max(foreign, FindForeign(bytes, id, histories[id]));
     }
     if (foreign != bytes.npos) {
@@ -343,9 +347,9 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   }
   // A name that always has a file has it whole, also while another one takes its place.
   for (const auto& [path, count] : kept_names) {
-    const std::set<uint32_t>& ids = owners[path];
-    const auto is_here = [&](uint32_t id) { return whole[id].contains(path); };
-    const auto is_somewhere = [&](uint32_t id) { return !whole[id].empty(); };
+    const std::map<uint32_t, uint32_t>& ids = owners[path];
+    const auto is_here = [&](const auto& owner) { return whole[owner.first].contains(path); };
+    const auto is_somewhere = [&](const auto& owner) { return !whole[owner.first].empty(); };
     if (count != trees || std::ranges::any_of(ids, is_here)) continue;
     if (ids.size() > 1 && !abilities.names_change_at_once &&
         std::ranges::all_of(ids, is_somewhere)) {

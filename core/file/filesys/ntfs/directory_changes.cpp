@@ -168,6 +168,7 @@ bool NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::Direct
   const FileRecordRef replaced = new_directory.OpenRecord(new_name);
   const std::vector<NameValue> names = replaced->FileNames();
   if (names.size() != 1 || LettersOf(NameOf(names[0])) != new_name) return false;
+  driver_.FlushBuffers();  // the new file is whole before it takes the name
   Move(name, new_directory, new_name, replaced);
   return true;
 }

@@ -149,9 +149,9 @@ std::vector<std::string> FirstSteps() {
 std::vector<Scenario> MakeScenarios() {
   std::vector<Scenario> all{
       {"ReplaceByRename",
-       {"put new-config 3500", "flush", "remove other", "put one 12000", "rename new-config config",
-        "put two 9000", "flush", "put new-kernel 39000", "rename new-kernel kernel",
-        "put three 41000"}},
+       {"put new-config 3500", "flush", "remove other", "put one 12000", "append new-config 21000",
+        "rename new-config config", "put two 9000", "flush", "put new-kernel 39000",
+        "rename new-kernel kernel", "put three 41000"}},
       {"SaveOver",
        {"put config 2500", "put kernel 42000", "flush", "put boot/loader 21000", "remove other",
         "put config 7100", "append notes 5000", "put notes 300", "remove " + OldName(5),
