@@ -145,6 +145,7 @@ void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   for (uint64_t i = first_cluster; i <= (first + count - 1) / per_cluster; ++i) {
     clusters.push_back(GetCluster(uint32_t(i) + 2));
   }
+  ++freed_name_parts_;
   for (uint64_t part = first; part < first + count; ++part) {
     BufferRef& cluster = clusters[part / per_cluster - first_cluster];
     cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =

@@ -248,6 +248,7 @@ TEST(FatChanges, GiveAChosenShortName) {
     };
     EXPECT_EQ(set(u"a longer one", u"a+b"), Common::kRenameFailed.code);
     EXPECT_EQ(set(u"a longer one", u"ALONGN~1"), 0u) << "the other one gets a new name";
+    EXPECT_TRUE(std::unique_ptr<ri_file>(root->Open(u"ALONGN~2", false)));
   }
   const std::string listing =
       RunFatTools("cat >f.img; fsck.fat -n f.img >log; mdir -i f.img ::/", volume.disk.bytes);
@@ -267,6 +268,7 @@ TEST(FatChanges, MoveFilesToTheFrontWithinOneCluster) {
   root->IOCTL(&first);
   EXPECT_EQ(root->TakeError().Code(), 0u);
   EXPECT_TRUE(List(*root).starts_with("FILE12 FILE10 FILE11 FILE13 "));
+  EXPECT_TRUE(std::unique_ptr<ri_file>(root->Open(u"FILE10", false))) << "in its new place";
 }
 
 TEST(FatChanges, GiveNoShortNameThatACheckRefuses) {
