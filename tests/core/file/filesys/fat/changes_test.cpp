@@ -124,6 +124,27 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
   }
 }
 
+// What another system has left behind a file's end must not get into the file.
+TEST(FatChanges, LengthenAFileByZerosAlone) {
+  FatVolume sound("2M", "-F 12 -s 4",
+                  "echo text >file; mcopy -i f.img file ::/other; mcopy -i f.img file ::/");
+  const auto place = size_t(sound.Layout().FirstSector(sound.Entry("FILE       ").cluster) * 512);
+  sound.disk.bytes.replace(place + 5, 2043, 2043, '!');
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      std::unique_ptr<rio_file>(root->Open(updating{}, u"file", false))->Truncate(1000);
+    }
+    const std::unique_ptr<ri_file> file(volume.Mount()->Open(u"file", false));
+    std::string text(size_t(file->GetSize()), ' ');
+    file->i_file::Read(text.data(), uint32_t(text.size()));
+    EXPECT_EQ(text.find('!'), text.npos) << refused;
+    if (text.size() == 1000) break;
+  }
+}
+
 TEST(FatChanges, RefuseWhatCantBe) {
   FatVolume volume("2M", "-F 12", kTree);
   const std::unique_ptr<rio_dir> root = volume.Mount();
