@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "core/file/filesys/fat/allocation_table.h"
@@ -111,6 +112,12 @@ void FATDriver::FreeClusters(const std::vector<ClusterRun>& runs) {
       }
     }
   }
+}
+
+bool FATDriver::IsOnlyChange(const BufferRef& cluster) {
+  return !cluster.IsWrittenLast() && std::ranges::none_of(buffers_, [&](const auto& buffer) {
+    return buffer.second->dirty && buffer.first != cluster.FirstBlock();
+  });
 }
 
 bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {

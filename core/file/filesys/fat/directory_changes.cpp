@@ -357,7 +357,7 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
   // All that leads to the new entry is on the disk before the old one goes, the end of its list
   // too: a check finds the entry behind it, and may keep that one alone.
   const bool moves = is_apart(start);
-  if (moves) driver_.FlushBuffers();
+  if (moves && !driver_.IsOnlyChange(BufferOf(start))) driver_.FlushBuffers();
   const size_t last = WriteEntries(start, name, entries);
   from.DeleteEntry(place, moves ? kWriteLast : kWriteNormally);
   return last;

@@ -124,6 +124,25 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
   }
 }
 
+// A firmware doesn't check the volume before it looks for a loader.
+TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
+  const FatVolume sound("2M", "-F 12", R"(
+      seq 3000 >new; seq 9000 >loader
+      mmd -i f.img ::/from ::/to
+      mcopy -i f.img new ::/from; mcopy -i f.img loader ::/to)");
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->Rename(u"from/new", u"to/loader");
+    const bool done = !root->HasError();
+    const std::string contents =
+        RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", volume.disk.bytes);
+    EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << refused << contents;
+    if (done) break;
+  }
+}
+
 // What another system has left behind a file's end must not get into the file.
 TEST(FatChanges, LengthenAFileByZerosAlone) {
   FatVolume sound("2M", "-F 12 -s 4",
