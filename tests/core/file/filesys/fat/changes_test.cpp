@@ -143,6 +143,16 @@ TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
   }
 }
 
+// In small letters the name would take two entries.
+TEST(FatChanges, LeaveAFileItsNameInAFullDirectory) {
+  FatVolume volume("2M", "-F 12 -r 16", R"(
+      touch LOADER NEW $(seq 13); mcopy -i f.img LOADER NEW $(seq 13) ::/)");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->Rename(u"NEW", u"loader");
+  EXPECT_EQ(root->TakeError().Code(), Common::kCreateFailed.code);
+  EXPECT_EQ(List(*root), "LOADER NEW 1 2 3 4 5 6 7 8 9 10 11 12 13 ");
+}
+
 // What another system has left behind a file's end must not get into the file.
 TEST(FatChanges, LengthenAFileByZerosAlone) {
   FatVolume sound("2M", "-F 12 -s 4",
