@@ -7,6 +7,7 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/file/filesys/fat/file.h"
 #include "core/file/filesys/framework/backup.h"
 #include "core/file/filesys/framework/backup_records.h"
 #include "core/file/memory_file.h"
@@ -88,7 +89,7 @@ void Apply(const Step& step, KnownTree& tree) {
     for (const auto& [path, file] : tree.files) after.files[moved(path)] = file;
     for (const std::string& path : tree.directories) after.directories.insert(moved(path));
     tree = std::move(after);
-  } else if (step.verb != "flush") {
+  } else if (step.verb != "flush" && !tree.files.contains(step.path)) {
     throw std::logic_error("what is " + step.verb + "?");
   }
 }
@@ -256,6 +257,17 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
     return Write(root, root.Open(updating{}, path.c_str(), false),
                  trees_[number + 1].files.at(step.path).Contents(),
                  trees_[number].files.at(step.path).size);
+  }
+  if (step.verb == "gather") {
+    const std::unique_ptr<rio_file> file(root.Open(updating{}, path.c_str(), false));
+    if (!file) return root.TakeError().Code();
+    DefragmentRequest request{{RequestCode("DFRG")}, file->GetSize()};
+    file->IOCTL(&request);
+    return file->TakeError().Code();
+  }
+  if (step.verb == "first") {
+    MakeFilesFirstRequest request{{RequestCode("MKFF")}, path.c_str(), nullptr};
+    root.IOCTL(&request);
   }
   if (step.verb == "rename") root.Rename(path.c_str(), Wide(step.target).c_str());
   if (step.verb == "remove") root.Remove(path.c_str());

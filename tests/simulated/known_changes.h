@@ -46,6 +46,8 @@ struct FoundTree {
 //     mkdir PATH
 //     rmdir PATH
 //     flush
+//     gather PATH       brings a file into one piece, and
+//     first PATH        makes one of the root directory its first: FAT alone
 class KnownChanges {
  public:
   KnownChanges(const KnownTree& before, std::vector<std::string> steps);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "core/file/filesys/fat/allocation_table.h"
@@ -113,6 +114,12 @@ void FATDriver::FreeClusters(const std::vector<ClusterRun>& runs) {
   }
 }
 
+bool FATDriver::IsOnlyChange(const BufferRef& cluster) {
+  return !cluster.IsWrittenLast() && std::ranges::none_of(buffers_, [&](const auto& buffer) {
+    return buffer.second->dirty && buffer.first != cluster.FirstBlock();
+  });
+}
+
 bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
   for (const ClusterRun& run : runs) {
     for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
@@ -145,6 +152,7 @@ void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   for (uint64_t i = first_cluster; i <= (first + count - 1) / per_cluster; ++i) {
     clusters.push_back(GetCluster(uint32_t(i) + 2));
   }
+  ++freed_name_parts_;
   for (uint64_t part = first; part < first + count; ++part) {
     BufferRef& cluster = clusters[part / per_cluster - first_cluster];
     cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =

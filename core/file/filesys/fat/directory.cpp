@@ -109,22 +109,38 @@ uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& nam
   return 0;
 }
 
+// The first entry that `matches` and has a name with this hash, or kNone.
+template <class Matches>
+size_t FATDriver::FATDirectory::FindName(size_t hash, const Matches& matches) const {
+  const auto is_wanted = [&](size_t place) {
+    return IsVisibleEntry(EntryAt(place)) && matches(place);
+  };
+  auto known = known_names_.lower_bound({hash, 0});
+  for (; known != known_names_.end() && known->first == hash; ++known) {
+    if (is_wanted(known->second)) return known->second;
+  }
+  std::u16string long_name;
+  for (; HasEntry(known_end_); ++known_end_) {
+    if (!IsVisibleEntry(EntryAt(known_end_))) continue;
+    known_names_.emplace(HashOf(EntryAt(known_end_).name), known_end_);
+    if (ReadLongName(known_end_, long_name)) known_names_.emplace(HashOf(long_name), known_end_);
+    if (is_wanted(known_end_)) return known_end_++;
+  }
+  return kNone;
+}
+
 size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const {
-  size_t place = FindVisible(0);
-  while (place != kNone && EntryAt(place).name != name) place = FindVisible(place + 1);
-  return place;
+  return FindName(HashOf(name), [&](size_t place) { return EntryAt(place).name == name; });
 }
 
 size_t FATDriver::FATDirectory::FindLongName(std::u16string name) const {
   driver_.NormalizeName(name);
-  std::u16string long_name;
-  size_t place = FindVisible(0);
-  for (; place != kNone; place = FindVisible(place + 1)) {
-    if (!ReadLongName(place, long_name)) continue;
+  return FindName(HashOf(name), [&](size_t place) {
+    std::u16string long_name;
+    if (!ReadLongName(place, long_name)) return false;
     driver_.NormalizeName(long_name);
-    if (long_name == name) break;
-  }
-  return place;
+    return long_name == name;
+  });
 }
 
 // A short name is found before a long one, wherever they stand.

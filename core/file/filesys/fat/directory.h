@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "core/file/filesys/fat/allocation_table.h"
@@ -65,6 +67,14 @@ class FATDriver::FATDirectory : public DirectoryObject {
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
   size_t FindLongName(std::u16string name) const;
+  template <class Matches>
+  size_t FindName(size_t hash, const Matches& matches) const;
+  template <class Name>
+  size_t HashOf(const Name& name) const {
+    std::u16string text(name.begin(), name.end());
+    driver_.NormalizeName(text);
+    return std::hash<std::u16string>()(text);
+  }
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
@@ -99,4 +109,13 @@ class FATDriver::FATDirectory : public DirectoryObject {
   mutable uint32_t next_cluster_ = 0;  // within the chain's run
   size_t per_buffer_;
   std::map<size_t, FATFile*> open_files_;
+
+  // For a large directory, which would be searched again for each new name: the places of names, by
+  // their hashes. Before known_end_ none is missing; one that is there no more does no harm.
+  mutable std::set<std::pair<size_t, size_t>> known_names_;
+  mutable size_t known_end_ = 0;
+  // By the number of entries: before this place there's no room for so many, unless the driver has
+  // freed parts of names since.
+  std::array<size_t, fat::LongNameEntry::kMostParts + 2> full_before_{};
+  uint32_t seen_freed_parts_ = 0;
 };

@@ -99,17 +99,10 @@ size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) cons
 // The lowest digit with which no other entry has the name, at the position given.
 bool FATDriver::FATDirectory::ChooseTailDigit(fat::ShortName& name, uint32_t position,
                                               size_t skipped) const {
-  bool taken[10] = {};
-  for (size_t place = FindVisible(0); place != kNone; place = FindVisible(place + 1)) {
-    const fat::ShortName& other = EntryAt(place).name;
-    const char digit = other[position];
-    if (place == skipped || digit < '1' || digit > '9') continue;
-    name[position] = digit;
-    if (name == other) taken[digit - '0'] = true;
-  }
   for (char digit = '1'; digit <= '9'; ++digit) {
     name[position] = digit;
-    if (!taken[digit - '0']) return true;
+    const size_t other = FindShortName(name);
+    if (other == kNone || other == skipped) return true;
   }
   return false;
 }
@@ -146,12 +139,14 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 // The first of as many deleted entries, which the list gets at its end where it has none. All in
 // one cluster if they fit, so that a power cut can't part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
-  size_t place = 0;
+  const uint32_t freed = driver_.FreedNameParts();
+  if (std::exchange(seen_freed_parts_, freed) != freed) full_before_.fill(0);
+  size_t place = full_before_[count];
   size_t deleted = 0;
   for (; HasEntry(place); ++place) {
     if (place % per_buffer_ == 0) deleted = 0;
     deleted = IsFree(place, deleted) ? deleted + 1 : 0;
-    if (deleted == count) return place + 1 - count;
+    if (deleted == count) return full_before_[count] = place + 1 - count;
   }
   const size_t list_end = place;
   size_t start = place % per_buffer_ ? place - deleted : place;
@@ -175,7 +170,7 @@ size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   if (end < buffers_.size() * per_buffer_ && EntryAt(end).name[0] != fat::ShortEntry::kEnd) {
     mark(end, fat::ShortEntry::kEnd);
   }
-  return start;
+  return full_before_[count] = start;
 }
 
 // Behind a part of a long name that is left over, an entry could be taken for the name's own.
@@ -195,6 +190,8 @@ size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string&
       driver_.IsNameElsewhere(Id(), name, BufferOf(last))) {
     driver_.FlushBuffers();
   }
+  known_names_.emplace(HashOf(entries.back().name), last);
+  if (entries.size() > 1) known_names_.emplace(HashOf(name), last);
   for (size_t i = 0; i < entries.size(); ++i) ChangeEntry(start + i) = entries[i];
   return last;
 }
@@ -228,6 +225,7 @@ void FATDriver::FATDirectory::Grow() {
 void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   std::u16string name;
   size_t first = place - ReadLongName(place, name);
+  const size_t hashes[] = {HashOf(EntryAt(place).name), HashOf(name)};
   driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
   if (first != place) driver_.RememberLostName(Id(), name, BufferOf(place));
   // Without its beginning in an earlier cluster, the long name is lost while the entry is still on
@@ -238,11 +236,14 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   for (size_t i = first; i <= place; ++i) {
     ChangeEntry<fat::ShortEntry>(i, order).name[0] = fat::ShortEntry::kDeleted;
   }
+  for (const size_t hash : hashes) known_names_.erase({hash, place});
+  for (size_t& full : full_before_) full = std::min(full, place / per_buffer_ * per_buffer_);
 }
 
 void FATDriver::FATDirectory::ReplaceShortName(size_t place, const fat::ShortName& name) {
   if (driver_.IsNameElsewhere(Id(), name, BufferOf(place))) driver_.FlushBuffers();
   driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
+  known_names_.emplace(HashOf(name), place);
   std::u16string long_name;
   for (size_t i = place - ReadLongName(place, long_name); i < place; ++i) {
     ChangeEntry<fat::LongNameEntry>(i).checksum = fat::Checksum(name);
@@ -356,7 +357,7 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
   // All that leads to the new entry is on the disk before the old one goes, the end of its list
   // too: a check finds the entry behind it, and may keep that one alone.
   const bool moves = is_apart(start);
-  if (moves) driver_.FlushBuffers();
+  if (moves && !driver_.IsOnlyChange(BufferOf(start))) driver_.FlushBuffers();
   const size_t last = WriteEntries(start, name, entries);
   from.DeleteEntry(place, moves ? kWriteLast : kWriteNormally);
   return last;
@@ -434,6 +435,8 @@ void FATDriver::FATDirectory::MoveToFront(const std::vector<fat::ShortName>& nam
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
 
+  known_names_.clear();
+  known_end_ = 0;
   // Their open files stay out of the register until they have their new places.
   std::vector<fat::ShortEntry> entries;
   std::vector<FATFile*> files;

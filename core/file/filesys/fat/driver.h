@@ -89,7 +89,10 @@ class FATDriver : public FileSystemDriverWindows {
   void FreeClusters(const std::vector<ClusterRun>& runs);
   // The pieces of a long name whose short entry, in a later cluster, is deleted.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
+  uint32_t FreedNameParts() const { return freed_name_parts_; }  // how often
 
+  // Whether the disk lacks nothing but what this cluster has, and gets that before any loss.
+  bool IsOnlyChange(const BufferRef& cluster);
   // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 
@@ -124,6 +127,7 @@ class FATDriver : public FileSystemDriverWindows {
   std::optional<uint32_t> free_clusters_;  // once somebody asked
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
+  uint32_t freed_name_parts_ = 0;
   std::map<std::pair<uint64_t, std::u16string>, uint64_t> lost_names_;  // since the last write-back
 };
 

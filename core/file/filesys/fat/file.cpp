@@ -216,7 +216,7 @@ void FATDriver::FATFile::AppendZeros(uint64_t size) {
   if (const uint32_t used = size_ % cluster_size) {
     SeekToCluster(cluster, cluster);
     BufferRef last = driver_.GetCluster(run_.start + (cluster - run_place_));
-    memset(last.Change() + used, 0, cluster_size - used);
+    memset(last.Change(kWriteFirst) + used, 0, cluster_size - used);
     ++cluster;
   }
   while (cluster < end) {

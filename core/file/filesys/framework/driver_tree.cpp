@@ -108,13 +108,15 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
   if (from.Replace(name, &to, new_name)) return;
 
   FlushBuffers();  // the new file is there before the old one loses its name
+  // As it's spelled there: another one could need more room than it leaves.
+  const std::u16string old_name = to.GetIterator(new_name)->FileName();
   const std::u16string aside = MoveAside(to, new_name);
   try {
     from.Rename(name, &to, new_name);
   } catch (const Common::Error& error) {
-    to.Rename(aside, &to, new_name);
-    // The file had both names, a long and a short one. Now it has the wanted one.
-    if (Is(error, Common::kFileNotFound)) return;
+    // The file had both names, a long and a short one. Now it gets the wanted one.
+    if (Is(error, Common::kFileNotFound)) return to.Rename(aside, &to, new_name);
+    to.Rename(aside, &to, old_name);
     throw;
   }
   try {
@@ -122,7 +124,7 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
     to.Remove(aside);
   } catch (...) {
     to.Rename(new_name, &from, name);
-    to.Rename(aside, &to, new_name);
+    to.Rename(aside, &to, old_name);
     throw;
   }
 }

@@ -124,6 +124,56 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
   }
 }
 
+// A firmware doesn't check the volume before it looks for a loader.
+TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
+  const FatVolume sound("2M", "-F 12", R"(
+      seq 3000 >new; seq 9000 >loader
+      mmd -i f.img ::/from ::/to
+      mcopy -i f.img new ::/from; mcopy -i f.img loader ::/to)");
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->Rename(u"from/new", u"to/loader");
+    const bool done = !root->HasError();
+    const std::string contents =
+        RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", volume.disk.bytes);
+    EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << refused << contents;
+    if (done) break;
+  }
+}
+
+// In small letters the name would take two entries.
+TEST(FatChanges, LeaveAFileItsNameInAFullDirectory) {
+  FatVolume volume("2M", "-F 12 -r 16", R"(
+      touch LOADER NEW $(seq 13); mcopy -i f.img LOADER NEW $(seq 13) ::/)");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->Rename(u"NEW", u"loader");
+  EXPECT_EQ(root->TakeError().Code(), Common::kCreateFailed.code);
+  EXPECT_EQ(List(*root), "LOADER NEW 1 2 3 4 5 6 7 8 9 10 11 12 13 ");
+}
+
+// What another system has left behind a file's end must not get into the file.
+TEST(FatChanges, LengthenAFileByZerosAlone) {
+  FatVolume sound("2M", "-F 12 -s 4",
+                  "echo text >file; mcopy -i f.img file ::/other; mcopy -i f.img file ::/");
+  const auto place = size_t(sound.Layout().FirstSector(sound.Entry("FILE       ").cluster) * 512);
+  sound.disk.bytes.replace(place + 5, 2043, 2043, '!');
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      std::unique_ptr<rio_file>(root->Open(updating{}, u"file", false))->Truncate(1000);
+    }
+    const std::unique_ptr<ri_file> file(volume.Mount()->Open(u"file", false));
+    std::string text(size_t(file->GetSize()), ' ');
+    file->i_file::Read(text.data(), uint32_t(text.size()));
+    EXPECT_EQ(text.find('!'), text.npos) << refused;
+    if (text.size() == 1000) break;
+  }
+}
+
 TEST(FatChanges, RefuseWhatCantBe) {
   FatVolume volume("2M", "-F 12", kTree);
   const std::unique_ptr<rio_dir> root = volume.Mount();
@@ -248,6 +298,7 @@ TEST(FatChanges, GiveAChosenShortName) {
     };
     EXPECT_EQ(set(u"a longer one", u"a+b"), Common::kRenameFailed.code);
     EXPECT_EQ(set(u"a longer one", u"ALONGN~1"), 0u) << "the other one gets a new name";
+    EXPECT_TRUE(std::unique_ptr<ri_file>(root->Open(u"ALONGN~2", false)));
   }
   const std::string listing =
       RunFatTools("cat >f.img; fsck.fat -n f.img >log; mdir -i f.img ::/", volume.disk.bytes);
@@ -267,6 +318,7 @@ TEST(FatChanges, MoveFilesToTheFrontWithinOneCluster) {
   root->IOCTL(&first);
   EXPECT_EQ(root->TakeError().Code(), 0u);
   EXPECT_TRUE(List(*root).starts_with("FILE12 FILE10 FILE11 FILE13 "));
+  EXPECT_TRUE(std::unique_ptr<ri_file>(root->Open(u"FILE10", false))) << "in its new place";
 }
 
 TEST(FatChanges, GiveNoShortNameThatACheckRefuses) {

@@ -151,6 +151,24 @@ TEST_F(FatDirectories, TakeLettersFromTheFirmware) {
   EXPECT_EQ(std::unique_ptr<ri_file>(root->Open(u"\u00D5\u00D5", false))->GetSize(), 5u);
 }
 
+// A folder with thousands of files would take minutes to fill.
+TEST_F(FatDirectories, CompareANewNameWithFewOthers) {
+  static int compared = 0;
+  efi::UnicodeCollation collation{};
+  collation.StrUpr = [](efi::UnicodeCollation*, char16_t*) { ++compared; };
+  Simulated::Firmware firmware;
+  firmware.Install(efi::kUnicodeCollationGuid, &collation);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->CreateDir(u"DIR");
+  for (char16_t i = 0; i < 300; ++i) {
+    compared = 0;
+    const std::u16string end{char16_t(u'A' + i / 26), char16_t(u'A' + i % 26)};
+    delete root->Create((u"DIR/A LONG NAME " + end).c_str(), false);
+  }
+  EXPECT_FALSE(root->HasError());
+  EXPECT_LT(compared, 40);
+}
+
 TEST_F(FatDirectories, HoldTheVolumesLabel) {
   const auto label = [&](uint32_t units) {
     char16_t text[16];

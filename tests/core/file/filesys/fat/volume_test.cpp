@@ -282,6 +282,21 @@ TEST_F(DamagedFatVolumes, ADirectoryKnowsItself) {
   EXPECT_EQ(ListDirectory(u"dir"), kCorrupted);
 }
 
+// Nothing else leads to the second of two with one name.
+TEST_F(DamagedFatVolumes, ACursorEntersItsOwnDirectory) {
+  volume.Entry(kEmpty).name = volume.Entry(kDir).name;
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator(u"dir"));
+  for (const char* const first : {"1 2 ", ""}) {
+    const std::unique_ptr<rio_dir> directory(root->OpenDir(entry.get()));
+    ASSERT_TRUE(directory);
+    EXPECT_EQ(List(*directory).substr(0, 4), first);
+    entry->Next();
+  }
+  EXPECT_EQ(root->OpenDir(entry.get()), nullptr) << "a file";
+  EXPECT_EQ(root->TakeError().Code(), Common::kOpenFailed.code);
+}
+
 TEST_F(DamagedFatVolumes, WhatAShortFileHasIsRead) {
   volume.Entry(kFile).size = 10'000;
   EXPECT_THAT(volume.Faults(), testing::HasSubstr("File size is 10000 bytes"));

@@ -188,6 +188,12 @@ std::vector<Scenario> MakeScenarios() {
   return all;
 }
 
+// What only FAT can do.
+const Scenario kRearrange{"Rearrange",
+                          {"gather pieces", "first config", "put between 4000", "flush",
+                           "first between", "append pieces 9000", "gather between", "gather pieces",
+                           "rename config to/config", "first kernel", "put kernel 30000"}};
+
 const std::vector<Scenario>& Scenarios() {
   static const std::vector<Scenario> all = MakeScenarios();
   return all;
@@ -456,6 +462,13 @@ INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
                          testing::Combine(testing::Values(kFat16, kFat32, kExt2, kExt4, kNtfs512,
                                                           kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(FatAlone, PowerCut,
+                         testing::Combine(testing::Values(kFat16, kFat32),
+                                          testing::Values(kRearrange)),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
+                         testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
                          NameOf);
 // One for each driver.
 INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
