@@ -38,7 +38,7 @@ struct Step {
     std::istringstream fields(text);
     std::string last;
     fields >> verb >> path >> last;
-    if (verb == "rename") {
+    if (verb == "rename" || verb == "link") {
       target = last;
     } else if (!last.empty()) {
       size = uint32_t(std::stoul(last));
@@ -53,6 +53,11 @@ bool IsBelow(const std::string& path, const std::string& directory) {
 }
 
 void Apply(const Step& step, KnownTree& tree) {
+  const auto change_under_all_names = [&](KnownFile changed) {
+    for (auto& [path, file] : tree.files) {
+      if (file.id == changed.id) file = changed;
+    }
+  };
   if (step.verb == "put") {
     const auto [file, is_new] = tree.files.try_emplace(step.path);
     if (is_new) {
@@ -61,8 +66,12 @@ void Apply(const Step& step, KnownTree& tree) {
       ++file->second.version;
     }
     file->second.size = step.size;
+    change_under_all_names(file->second);
   } else if (step.verb == "append") {
     tree.files.at(step.path).size += step.size;
+    change_under_all_names(tree.files[step.path]);
+  } else if (step.verb == "link") {
+    tree.files[step.target] = tree.files.at(step.path);
   } else if (step.verb == "remove") {
     if (!tree.files.erase(step.path)) throw std::logic_error("no " + step.path);
   } else if (step.verb == "mkdir") {
@@ -100,7 +109,7 @@ uint32_t Write(rio_dir& root, rio_file* opened, const std::string& contents, uin
 struct History {
   std::set<std::string> names;
   std::set<uint32_t> versions;
-  size_t trees = 0;  // that have it
+  std::set<size_t> trees;  // that have it
   uint32_t least_size = UINT32_MAX;
   size_t most_size = 0;
 };
@@ -227,6 +236,7 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
                  trees_[number].files.at(step.path).size);
   }
   if (step.verb == "rename") root.Rename(path.c_str(), Wide(step.target).c_str());
+  if (step.verb == "link") root.CreateHardLink(Wide(step.target).c_str(), path.c_str());
   if (step.verb == "remove") root.Remove(path.c_str());
   if (step.verb == "mkdir") root.CreateDir(path.c_str());
   if (step.verb == "rmdir") root.RemoveDir(path.c_str());
@@ -264,7 +274,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       history.versions.insert(file.version);
       history.least_size = std::min(history.least_size, file.size);
       history.most_size = std::max<size_t>(history.most_size, file.size);
-      ++history.trees;
+      history.trees.insert(i);
       owners[path].insert(file.id);
       ++kept_names[path];
     }
@@ -282,7 +292,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       const bool counts = !is_known || !abilities.names_change_at_once;
       for (const auto& [id, history] : histories) {
         if (counts && IsWhole(bytes, id, history)) whole[id].insert(path);
-        const bool is_changing = history.trees < trees || history.names.size() > 1;
+        const bool is_changing = history.trees.size() < trees || history.names.size() > 1;
         is_known = is_known || (!abilities.names_change_at_once && is_changing &&
                                 HoldsOnly(bytes, id, history));
       }
@@ -301,7 +311,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   }
 
   for (const auto& [id, history] : histories) {
-    if (history.trees == trees && history.names.size() > 1 && whole[id].empty()) {
+    if (history.trees.size() == trees && history.names.size() > 1 && whole[id].empty()) {
       faults.push_back("the file " + Join(history.names) + " is nowhere whole");
     }
   }

@@ -41,6 +41,7 @@ struct FoundTree {
 //     put PATH SIZE     makes a file, or gives one new contents
 //     append PATH SIZE  makes a file longer by so much
 //     rename FROM TO    also in the place of another file
+//     link FILE NAME    gives the file one more name
 //     remove PATH
 //     mkdir PATH
 //     rmdir PATH

@@ -193,6 +193,33 @@ const std::vector<Scenario>& Scenarios() {
   return all;
 }
 
+// For drivers that give a file several names.
+std::vector<Scenario> LinkScenarios() {
+  return {{"HardLinks",
+           {"link config boot/config",
+            "link kernel to/kernel",
+            "link other many/other",
+            "link notes from/notes",
+            "flush",
+            "remove config",
+            "link boot/config to/config",
+            "remove boot/config",
+            "put new 3000",
+            "rename new to/kernel",
+            "remove many/other",
+            "remove other",
+            "put other 5000",
+            "link notes boot/notes",
+            "rename from/notes to/notes",
+            "remove notes",
+            "flush",
+            "link to/notes again",
+            "rename again boot/notes",
+            "rename to/config boot/notes",
+            "remove to/notes",
+            "put last 20000"}}};
+}
+
 std::string Hex(uint32_t code) {
   char text[16];
   snprintf(text, sizeof(text), "0x%X", code);
@@ -452,10 +479,18 @@ INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
                                                           kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
                          NameOf);
+INSTANTIATE_TEST_SUITE_P(Links, PowerCut,
+                         testing::Combine(testing::Values(kExt2, kExt4),
+                                          testing::ValuesIn(LinkScenarios())),
+                         NameOf);
 // One for each driver.
 INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
                          testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(Links, FailingDisk,
+                         testing::Combine(testing::Values(kExt4),
+                                          testing::ValuesIn(LinkScenarios())),
                          NameOf);
 
 }  // namespace
