@@ -42,7 +42,7 @@ struct Step {
     std::istringstream fields(text);
     std::string last;
     fields >> verb >> path >> last;
-    if (verb == "rename") {
+    if (verb == "rename" || verb == "link") {
       target = last;
     } else if (!last.empty()) {
       size = uint32_t(std::stoul(last));
@@ -57,6 +57,11 @@ bool IsBelow(const std::string& path, const std::string& directory) {
 }
 
 void Apply(const Step& step, KnownTree& tree) {
+  const auto change_under_all_names = [&](KnownFile changed) {
+    for (auto& [path, file] : tree.files) {
+      if (file.id == changed.id) file = changed;
+    }
+  };
   if (step.verb == "put") {
     const auto [file, is_new] = tree.files.try_emplace(step.path);
     if (is_new) {
@@ -65,10 +70,14 @@ void Apply(const Step& step, KnownTree& tree) {
       ++file->second.version;
     }
     file->second.size = step.size;
+    change_under_all_names(file->second);
   } else if (step.verb == "restore") {
     tree.files[step.path] = {.id = tree.next_id++, .size = step.size};
   } else if (step.verb == "append") {
     tree.files.at(step.path).size += step.size;
+    change_under_all_names(tree.files[step.path]);
+  } else if (step.verb == "link") {
+    tree.files[step.target] = tree.files.at(step.path);
   } else if (step.verb == "remove") {
     if (!tree.files.erase(step.path)) throw std::logic_error("no " + step.path);
   } else if (step.verb == "mkdir") {
@@ -89,7 +98,7 @@ void Apply(const Step& step, KnownTree& tree) {
     for (const auto& [path, file] : tree.files) after.files[moved(path)] = file;
     for (const std::string& path : tree.directories) after.directories.insert(moved(path));
     tree = std::move(after);
-  } else if (step.verb != "flush" && !tree.files.contains(step.path)) {
+  } else if (step.verb != "flush" && step.verb != "gather" && step.verb != "first") {
     throw std::logic_error("what is " + step.verb + "?");
   }
 }
@@ -125,7 +134,7 @@ class SavedFile : public RestoreSource {
 struct History {
   std::set<std::string> names;
   std::set<uint32_t> versions;
-  size_t trees = 0;  // that have it
+  std::set<size_t> trees;  // that have it
   uint32_t least_size = UINT32_MAX;
   size_t most_size = 0;
 };
@@ -270,6 +279,7 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
     root.IOCTL(&request);
   }
   if (step.verb == "rename") root.Rename(path.c_str(), Wide(step.target).c_str());
+  if (step.verb == "link") root.CreateHardLink(Wide(step.target).c_str(), path.c_str());
   if (step.verb == "remove") root.Remove(path.c_str());
   if (step.verb == "mkdir") root.CreateDir(path.c_str());
   if (step.verb == "rmdir") root.RemoveDir(path.c_str());
@@ -308,7 +318,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       history.versions.insert(file.version);
       history.least_size = std::min(history.least_size, file.size);
       history.most_size = std::max<size_t>(history.most_size, file.size);
-      ++history.trees;
+      history.trees.insert(i);
       uint32_t& least_size = owners[path].try_emplace(file.id, file.size).first->second;
       least_size = std::min(least_size, file.size);
       ++kept_names[path];
@@ -327,7 +337,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
       const bool counts = !is_known || !abilities.names_change_at_once;
       for (const auto& [id, history] : histories) {
         if (counts && IsWhole(bytes, id, history)) whole[id].insert(path);
-        const bool is_changing = history.trees < trees || history.names.size() > 1;
+        const bool is_changing = history.trees.size() < trees || history.names.size() > 1;
         is_known = is_known || (!abilities.names_change_at_once && is_changing &&
                                 HoldsOnly(bytes, id, history));
       }
@@ -348,7 +358,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   }
 
   for (const auto& [id, history] : histories) {
-    if (history.trees == trees && history.names.size() > 1 && whole[id].empty()) {
+    if (history.trees.size() == trees && history.names.size() > 1 && whole[id].empty()) {
       faults.push_back("the file " + Join(history.names) + " is nowhere whole");
     }
   }

@@ -42,6 +42,7 @@ struct FoundTree {
 //     append PATH SIZE  makes a file longer by so much
 //     restore NAME SIZE makes a file in the root from a backup, also in the place of another one
 //     rename FROM TO    also in the place of another file
+//     link FILE NAME    gives the file one more name
 //     remove PATH
 //     mkdir PATH
 //     rmdir PATH

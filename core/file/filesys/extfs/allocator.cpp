@@ -85,7 +85,7 @@ std::vector<ExtfsObjectAllocator::UsedRun> ExtfsObjectAllocator::GetUsedRuns(uin
 
 void ExtfsObjectAllocator::Free(uint64_t first, uint64_t count) {
   for (UsedRun& run : GetUsedRuns(first, count)) {
-    uint8_t* const bits = run.bitmap.Change(FileSystemBufferHolder::kWriteFirst);
+    uint8_t* const bits = run.bitmap.Change();
     resizer::SetBits(bits, run.first, run.end, false);
     UpdateGroup(run.group, run.bitmap);
   }

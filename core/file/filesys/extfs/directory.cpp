@@ -19,21 +19,31 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/directory"};
 
 constexpr uint32_t kRootIndex = 1;
 
+// Walks are many and long, so a cached block notes the directory whose entries were checked there.
+// No directory has the index 0.
+little_uint32_t& CheckedDirectory(const FileSystemBufferHolder::BufferRef& block) {
+  return reinterpret_cast<little_uint32_t&>(block.Notes()[4]);
+}
+
 }  // namespace
 
 EntryScan::EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first, uint64_t end)
     : driver_(driver),
       directory_(directory),
-      end_(std::min(end, directory->GetSize() / driver.BytesPerBlock()) * driver.BytesPerBlock()),
-      position_(first * driver.BytesPerBlock()),
-      next_position_(position_) {}
+      end_(std::min(end, directory->GetSize() / driver.BytesPerBlock())),
+      next_block_(first),
+      next_offset_(driver.BytesPerBlock()) {}
 
 bool EntryScan::NextRecord() {
-  position_ = next_position_;
-  if (position_ >= end_) return false;
-  if (position_ % driver_.BytesPerBlock() == 0) ReadBlock();
-  CheckEntry();
-  next_position_ += Header().Length();
+  if (next_offset_ == driver_.BytesPerBlock()) {
+    if (next_block_ >= end_) return false;
+    ReadBlock();
+  }
+  offset_ = next_offset_;
+  header_ = &block_.At<EntryHeader>(offset_);
+  if (!is_checked_) CheckEntry();
+  next_offset_ += header_->Length();
+  if (!is_checked_ && IsLastInBlock()) CheckedDirectory(block_) = directory_->Index();
   return true;
 }
 
@@ -48,12 +58,12 @@ bool EntryScan::Next(bool skip_dots) {
 // The blocks of an index have checksums of another kind, which their own readers verify. So nothing
 // of an indexed directory is verified here, nor marked as if it were.
 void EntryScan::ReadBlock() {
-  block_ = directory_->GetBlock(position_ / driver_.BytesPerBlock());
-  if (!directory_->IsIndexed()) VerifyDirectoryBlock(driver_, *directory_, block_);
-}
-
-const EntryHeader& EntryScan::Header() const {
-  return block_.At<EntryHeader>(position_ % driver_.BytesPerBlock());
+  auto block = directory_->GetBlock(next_block_);
+  if (!directory_->IsIndexed()) VerifyDirectoryBlock(driver_, *directory_, block);
+  block_ = std::move(block);
+  is_checked_ = CheckedDirectory(block_) == directory_->Index();
+  ++next_block_;
+  next_offset_ = 0;
 }
 
 std::string_view EntryScan::Name() const {
@@ -66,22 +76,14 @@ DirectoryEntry EntryScan::Entry() const {
   const bool has_type = driver_.Super().incompatible & kFileTypes;
   return {.inode_index = header.inode - 1,
           .type = has_type ? ConvertDirEntryType(header.type) : kUnknownType,
-          .block = uint32_t(position_ / driver_.BytesPerBlock()),
-          .offset = uint32_t(position_ % driver_.BytesPerBlock()),
+          .block = uint32_t(next_block_ - 1),
+          .offset = offset_,
           .name = std::string(Name())};
-}
-
-EntryPlace EntryScan::Place() const {
-  return {block_, uint32_t(position_ % driver_.BytesPerBlock())};
-}
-
-bool EntryScan::IsLastInBlock() const {
-  return next_position_ % driver_.BytesPerBlock() == 0;
 }
 
 void EntryScan::CheckEntry() const {
   const EntryHeader& header = Header();
-  const uint32_t room = driver_.BytesPerBlock() - position_ % driver_.BytesPerBlock();
+  const uint32_t room = driver_.BytesPerBlock() - offset_;
   const uint32_t length = header.Length();
   Require(length % 4 == 0 && length >= sizeof(header) + header.name_length && length <= room,
           kHere.At());

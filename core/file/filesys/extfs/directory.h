@@ -39,11 +39,11 @@ class EntryScan {
   bool Next(bool skip_dots);  // false at the end
   bool NextRecord();          // the same over free and hidden ones too
   // Of the entry that the scan stands on.
-  const EntryHeader& Header() const;
+  const EntryHeader& Header() const { return *header_; }
   std::string_view Name() const;
   DirectoryEntry Entry() const;
-  EntryPlace Place() const;
-  bool IsLastInBlock() const;
+  EntryPlace Place() const { return {block_, offset_}; }
+  bool IsLastInBlock() const { return next_offset_ == block_.Size(); }
 
  private:
   void ReadBlock();
@@ -51,10 +51,13 @@ class EntryScan {
 
   ExtfsDriver& driver_;
   const InodeRef directory_;
-  const uint64_t end_;  // in bytes, like the positions
-  uint64_t position_;
-  uint64_t next_position_;
+  const uint64_t end_;  // a block, as the next one
+  uint64_t next_block_;
   FileSystemBufferHolder::BufferRef block_;
+  const EntryHeader* header_ = nullptr;
+  uint32_t offset_ = 0;
+  uint32_t next_offset_;  // in the same block, or its end
+  bool is_checked_ = false;
 };
 
 class ExtfsDirectory : public FileSystemDriver::DirectoryObject {

@@ -182,11 +182,15 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
   return inode;
 }
 
+// Mostly the name is a new one. Looking for it first would double the time in a large directory.
 FilePtr ExtfsDirectory::Create(const std::u16string& name) {
   const std::string stored = ToStoredName(name);
-  const auto entry = FindEntry(stored);
-  if (!entry) return driver_.GetFileObject(CreateInode(stored, {.type = kPlainFile}));
-  const InodeRef inode = driver_.OpenInode(entry->inode_index);
+  try {
+    return driver_.GetFileObject(CreateInode(stored, {.type = kPlainFile}));
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kAlreadyExists.code) throw;
+  }
+  const InodeRef inode = driver_.OpenInode(GetEntry(name).inode_index);
   if (inode->GetFileType() != kPlainFile || driver_.FindFileObject(inode->Index())) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }

@@ -15,10 +15,10 @@ class ExtfsFile;
 
 // When changed blocks go to the disk, so that a check after a power cut loses nothing:
 //
-// - kWriteFirst: the data of files, new blocks, and what the groups keep of their space. That only
-//   ever shows more in use, since nothing becomes free before the disk has forgotten it.
+// - kWriteFirst: the data of files, new blocks, and what the groups keep of their space.
 // - kWriteInodes: new inodes, and all that inodes say.
-// - kWriteNormally: blocks of maps and directories, which then lead to what is there.
+// - kWriteNormally: blocks of maps and directories, which then lead to what is there, and bitmaps
+//   that show less in use, since the inodes that had it are gone then.
 // - kWriteLast: blocks of directories that an entry has left for another block.
 //
 // A removed file keeps its inode and its map on the disk until its name is gone there. A check that

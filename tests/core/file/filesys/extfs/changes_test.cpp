@@ -208,6 +208,21 @@ for options in '-t ext2' '-t ext4' '-t ext4 -O ^metadata_csum'; do
   free_counts | cmp - before
 done)-"},
 
+    // Who changes a volume after a power cut, before its check, finds no blocks free that a file
+    // still has.
+    {"FreeBlocksAfterTheirInode", R"-(
+seq 3000 > old; seq 2000 > new; done=
+make -t ext2 -b 1024 image 4M
+echo write old old | edit
+for n in $(seq 99); do
+  cp image cut
+  printf 'remove\told\nflush\n' | volume change --fail $n+ cut 2> log && done=1
+  printf 'put\tnew\tnew\n' | volume change cut
+  e2fsck -fy cut > log 2>&1 || [ $? = 1 ]
+  [ $(grep -c Multiply log) = 0 ]
+  [ ! "$done" ] || break
+done)-"},
+
     // Its system counts anew when it finds the volume marked as in use.
     {"LeaveQuotasToACheck", R"-(
 make -t ext4 -b 1024 -O quota image 8M

@@ -188,21 +188,50 @@ std::vector<Scenario> MakeScenarios() {
   return all;
 }
 
+const std::vector<Scenario>& Scenarios() {
+  static const std::vector<Scenario> all = MakeScenarios();
+  return all;
+}
+
 // What only FAT can do.
 const Scenario kRearrange{"Rearrange",
                           {"gather pieces", "first config", "put between 4000", "flush",
                            "first between", "append pieces 9000", "gather between", "gather pieces",
                            "rename config to/config", "first kernel", "put kernel 30000"}};
 
-const std::vector<Scenario>& Scenarios() {
-  static const std::vector<Scenario> all = MakeScenarios();
-  return all;
-}
-
 // Only NTFS takes backups back.
 const Scenario kRestore{"Restore",
                         {"restore config 3500", "restore new 12000", "flush", "remove other",
                          "restore kernel 1500000", "restore config 100"}};
+
+// For drivers that give a file several names.
+const Scenario kLinks{"HardLinks",
+                      {"link config boot/config",
+                       "link kernel to/kernel",
+                       "link other many/other",
+                       "link notes from/notes",
+                       "flush",
+                       "remove config",
+                       "link boot/config to/config",
+                       "remove boot/config",
+                       "put new 3000",
+                       "rename new to/kernel",
+                       "remove many/other",
+                       "remove other",
+                       "put other 5000",
+                       "link notes boot/notes",
+                       "rename from/notes to/notes",
+                       "remove notes",
+                       "flush",
+                       "link to/notes again",
+                       "rename again boot/notes",
+                       "rename to/config boot/notes",
+                       "remove to/notes",
+                       "put last 20000"}};
+
+// What a driver leaves on a disk doesn't depend on the width of its pointers: where that is 32
+// bits, a sample will do.
+constexpr size_t kEachNth = sizeof(void*) == 4 ? 5 : 1;
 
 std::string Hex(uint32_t code) {
   char text[16];
@@ -347,7 +376,11 @@ TEST_P(PowerCut, CostsNothing) {
     for (size_t i = safe; i < begun; ++i) {
       if (steps[i] == "flush" && begins[i + 1] <= write) safe = i + 1;
     }
-    if (write == disk.log.size()) safe = steps.size();
+    if (write == disk.log.size()) {
+      safe = steps.size();
+    } else if (write % kEachNth) {
+      continue;
+    }
     if (!seen.insert(cut.Hash()).second) continue;
     // The mark goes last.
     const size_t unchecked = disk.log.size() - (std::get<0>(GetParam()).marks_use ? 2 : 1);
@@ -392,7 +425,7 @@ TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
   const KnownChanges changes = Changes(true);
   const std::vector<std::string>& steps = changes.Steps();
   std::set<size_t> seen;
-  for (size_t nth = 1;; ++nth) {
+  for (size_t nth = 1;; nth += kEachNth) {
     Try with(*this, nth, false);
     std::vector<std::string> faults;
     std::string failed_step = "the unmount";
@@ -467,18 +500,23 @@ INSTANTIATE_TEST_SUITE_P(FatAlone, PowerCut,
                          testing::Combine(testing::Values(kFat16, kFat32),
                                           testing::Values(kRearrange)),
                          NameOf);
-INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
-                         testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
+INSTANTIATE_TEST_SUITE_P(Links, PowerCut,
+                         testing::Combine(testing::Values(kExt2, kExt4), testing::Values(kLinks)),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
+                         testing::Combine(testing::Values(kNtfs512, kNtfs4K),
+                                          testing::Values(kRestore)),
                          NameOf);
 // One for each driver.
 INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
                          testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
                                           testing::ValuesIn(Scenarios())),
                          NameOf);
-INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
-                         testing::Combine(testing::Values(kNtfs512, kNtfs4K),
-                                          testing::Values(kRestore)),
+INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
+                         testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
                          NameOf);
+INSTANTIATE_TEST_SUITE_P(Links, FailingDisk,
+                         testing::Combine(testing::Values(kExt4), testing::Values(kLinks)), NameOf);
 INSTANTIATE_TEST_SUITE_P(Restore, FailingDisk,
                          testing::Combine(testing::Values(kNtfs4K), testing::Values(kRestore)),
                          NameOf);
