@@ -41,8 +41,13 @@ bool EntryScan::NextRecord() {
   }
   offset_ = next_offset_;
   header_ = &block_.At<EntryHeader>(offset_);
+  // Each time: on a damaged volume something else may have written to the block meanwhile.
+  const uint32_t length = header_->Length();
+  Require(length % 4 == 0 && length >= sizeof(*header_) + header_->name_length &&
+              length <= driver_.BytesPerBlock() - offset_,
+          kHere.At());
   if (!is_checked_) CheckEntry();
-  next_offset_ += header_->Length();
+  next_offset_ += length;
   if (!is_checked_ && IsLastInBlock()) CheckedDirectory(block_) = directory_->Index();
   return true;
 }
@@ -83,10 +88,6 @@ DirectoryEntry EntryScan::Entry() const {
 
 void EntryScan::CheckEntry() const {
   const EntryHeader& header = Header();
-  const uint32_t room = driver_.BytesPerBlock() - offset_;
-  const uint32_t length = header.Length();
-  Require(length % 4 == 0 && length >= sizeof(header) + header.name_length && length <= room,
-          kHere.At());
   Require(header.inode <= driver_.Super().inodes_count, kHere.At());
   if (header.inode == 0) return;
 
