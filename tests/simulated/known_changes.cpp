@@ -151,6 +151,7 @@ size_t FindForeign(const std::string& bytes, uint32_t id, const History& history
       return bytes.compare(from, to - from, *text, from, to - from) == 0;
     });
   };
+  if (fits(0, bytes.size())) return bytes.npos;  // as nearly always
   for (size_t line = 0; line < bytes.size(); line += kLine) {
     const size_t end = std::min(line + kLine, bytes.size());
     if (fits(line, end)) continue;

@@ -229,10 +229,6 @@ const Scenario kLinks{"HardLinks",
                        "remove to/notes",
                        "put last 20000"}};
 
-// What a driver leaves on a disk doesn't depend on the width of its pointers: where that is 32
-// bits, a sample will do.
-constexpr size_t kEachNth = sizeof(void*) == 4 ? 5 : 1;
-
 std::string Hex(uint32_t code) {
   char text[16];
   snprintf(text, sizeof(text), "0x%X", code);
@@ -376,11 +372,7 @@ TEST_P(PowerCut, CostsNothing) {
     for (size_t i = safe; i < begun; ++i) {
       if (steps[i] == "flush" && begins[i + 1] <= write) safe = i + 1;
     }
-    if (write == disk.log.size()) {
-      safe = steps.size();
-    } else if (write % kEachNth) {
-      continue;
-    }
+    if (write == disk.log.size()) safe = steps.size();
     if (!seen.insert(cut.Hash()).second) continue;
     // The mark goes last.
     const size_t unchecked = disk.log.size() - (std::get<0>(GetParam()).marks_use ? 2 : 1);
@@ -425,7 +417,7 @@ TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
   const KnownChanges changes = Changes(true);
   const std::vector<std::string>& steps = changes.Steps();
   std::set<size_t> seen;
-  for (size_t nth = 1;; nth += kEachNth) {
+  for (size_t nth = 1;; ++nth) {
     Try with(*this, nth, false);
     std::vector<std::string> faults;
     std::string failed_step = "the unmount";
