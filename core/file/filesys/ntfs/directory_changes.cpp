@@ -150,10 +150,12 @@ void NTFSDirectory::RemoveDir(const std::u16string& name) {
 
 void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
   NameChange change(driver_.OpenFileRecord(Tree().Entry(position).file_reference));
-  for (const NameValue& name : FindLink(change.Names(), Tree().Key(position))) {
-    change.Remove(Tree(), name);
-  }
+  const std::vector<NameValue> link = FindLink(change.Names(), Tree().Key(position));
+  const bool has_others = change.Names().size() > link.size();
+  if (has_others) driver_.BeginMove(Record());
+  for (const NameValue& name : link) change.Remove(Tree(), name);
   change.Store();
+  if (has_others) driver_.EndMove(Record());
 }
 
 void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,

@@ -86,8 +86,9 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::vector<ntfs::Run> TakeClusters(uint64_t count);
   void FreeClusters(const std::vector<ntfs::Run>& runs);       // that nothing leads to
   void FreeClustersLater(const std::vector<ntfs::Run>& runs);  // and skips the holes
-  // Around the move of a file from this directory to another one, which the disk gets first. Both
-  // can't wait for each other, nor for a third one: so there's only one at a time that loses files.
+  // Around the move of a file from this directory to another one, which the disk gets first. A file
+  // that loses one of several names moves too: the disk may not have the others yet. Both can't
+  // wait for each other, nor for a third one: so there's only one at a time that loses files.
   void BeginMove(const BaseFileRecord& from);
   void EndMove(const BaseFileRecord& from);
   // Whether files have left it that the disk may not have in their new place yet.

@@ -493,7 +493,8 @@ INSTANTIATE_TEST_SUITE_P(FatAlone, PowerCut,
                                           testing::Values(kRearrange)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Links, PowerCut,
-                         testing::Combine(testing::Values(kExt2, kExt4), testing::Values(kLinks)),
+                         testing::Combine(testing::Values(kExt2, kExt4, kNtfs512, kNtfs4K),
+                                          testing::Values(kLinks)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
                          testing::Combine(testing::Values(kNtfs512, kNtfs4K),
@@ -508,7 +509,8 @@ INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
                          testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Links, FailingDisk,
-                         testing::Combine(testing::Values(kExt4), testing::Values(kLinks)), NameOf);
+                         testing::Combine(testing::Values(kExt4, kNtfs4K), testing::Values(kLinks)),
+                         NameOf);
 INSTANTIATE_TEST_SUITE_P(Restore, FailingDisk,
                          testing::Combine(testing::Values(kNtfs4K), testing::Values(kRestore)),
                          NameOf);
