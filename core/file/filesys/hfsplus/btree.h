@@ -64,6 +64,9 @@ class BTree : public SpecialFile {
   // For a record that is about to get another key: sees to it that the disk has it there before it
   // loses the old one.
   void PrepareMove(Bytes from, Bytes to);
+  // For two records that are about to go, or the first to become another: sees to it that the disk
+  // loses the last one last. Only for leaves that haven't changed since a flush.
+  void PrepareRemoval(Bytes first, Bytes last);
   // For a record whose data may get longer.
   void ReplaceRecord(Bytes key, Bytes data);
 

@@ -114,6 +114,12 @@ void BTree::PrepareMove(Bytes from, Bytes to) {
   MarkChanged(losing, NodeBlock::kLosing);
 }
 
+void BTree::PrepareRemoval(Bytes first, Bytes last) {
+  const Path path = FindPath(last);
+  Require(!path.empty(), kHere.At());
+  if (path.front() != FindPath(first).front()) MarkChanged(*path.front(), NodeBlock::kLosing);
+}
+
 void BTree::ReplaceRecord(Bytes key, Bytes data) {
   const Path path = Hold(key);
   Require(!path.empty(), kHere.At());

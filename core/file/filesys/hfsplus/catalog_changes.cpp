@@ -179,6 +179,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   };
   CatalogFileRecord file{};
   if (IsHardLinkFile(record)) {
+    driver_.FlushBuffers();  // the file's other names may be new
     file = FindIndirectNodeFileFor(record);
     Require(file.permissions.special != 0, kHere.At());
     const CatalogPlace file_place = FindPlace(file.id);
@@ -214,6 +215,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
     hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
     PrepareMove(MakeCatalogKey(heir->parent_id, heir->name), keys.front());
   }
+  if (gone.size() == 2) PrepareRemoval(keys[0], keys[kPair]);
   driver_.Complete([&] {
     if (gone.size() == 1 && IsHardLinkFile(record)) {
       file.permissions.special -= 1;
@@ -258,41 +260,47 @@ uint32_t CatalogFile::MakePrivateDataDirectory() {
   return record.id;
 }
 
-// The file itself goes to the private folder, under a number that the links know. Its number in the
-// catalog stays, so that whoever has it open needn't care.
-void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
-                                 const CatalogFileRecord& record) {
-  Reserve(kMostOfHardLink);
-  if (IsHardLinkFile(record)) {
-    CatalogFileRecord file = FindIndirectNodeFileFor(record);
-    Require(file.permissions.special != 0, kHere.At());
-    CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
-    const auto held = HoldEntry(FindPlace(file.id), file.id);
-    Create(link, another);
-    file.permissions.special += 1;
-    file.attribute_mod_date = CurrentHFSTime();
-    return UpdateRecordFor(file);
-  }
+// The file itself goes to the private folder, under a number that its links know, and the first of
+// them gets its name. Its number in the catalog stays, so that whoever has it open needn't care.
+CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file) {
   const uint32_t folder = MakePrivateDataDirectory();
-  uint32_t number = record.id;
+  uint32_t number = file.id;
   while (FindByName(folder, MakeINodeName(number))) ++number;
-  CatalogFileRecord first = MakeHardLinkRecord(number);
-  CatalogFileRecord second = first;
-  CompleteRecord(first, target.parent_id);
-  CompleteRecord(second, link.parent_id);
-  CatalogFileRecord file = record;
-  file.permissions.special = 2;
-  file.attribute_mod_date = CurrentHFSTime();
-  PrepareMove(MakeCatalogKey(target.parent_id, target.name),
-              MakeCatalogKey(folder, MakeINodeName(number)));
-  const auto held = HoldEntry(target, record.id);
-  const auto held_folder = HoldEntry({folder, MakeINodeName(number)}, first.id);
-  const auto held_link = HoldEntry(link, second.id);
+  const CatalogPlace new_place{folder, MakeINodeName(number)};
+  CatalogFileRecord link = MakeHardLinkRecord(number);
+  CompleteRecord(link, place.parent_id);
+  file.permissions.special = 1;
+  PrepareMove(MakeCatalogKey(place.parent_id, place.name),
+              MakeCatalogKey(new_place.parent_id, new_place.name));
+  const auto held = HoldEntry(place, file.id);
+  const auto held_folder = HoldEntry(new_place, link.id);
   driver_.Complete([&] {
-    DeleteEntry(target, record);
-    AddEntry({folder, MakeINodeName(number)}, file);
-    AddEntry(target, first);
-    AddEntry(link, second);
+    DeleteEntry(place, file);
+    AddEntry(new_place, file);
+    AddEntry(place, link);
+  });
+  return link;
+}
+
+void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
+                                 CatalogFileRecord record) {
+  Reserve(kMostOfHardLink);
+  CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
+  CompleteRecord(another, link.parent_id);  // first, since the numbers may have come to an end
+  if (!IsHardLinkFile(record)) {
+    record = PutBehindLink(target, record);
+    another.permissions.special = record.permissions.special;
+    driver_.FlushBuffers();  // so that the disk has the file before another name leads to it
+  }
+  CatalogFileRecord file = FindIndirectNodeFileFor(record);
+  Require(file.permissions.special != 0, kHere.At());
+  file.permissions.special += 1;
+  file.attribute_mod_date = CurrentHFSTime();
+  const auto held = HoldEntry(FindPlace(file.id), file.id);
+  const auto held_link = HoldEntry(link, another.id);
+  driver_.Complete([&] {
+    AddEntry(link, another);
+    UpdateRecordFor(file);
   });
 }
 

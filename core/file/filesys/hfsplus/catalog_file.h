@@ -46,7 +46,7 @@ class CatalogFile : public BTree {
   void Move(const CatalogPlace& from, const CatalogPlace& to, const CatalogFileRecord& record);
   // One more link to the file or link at `target`.
   void CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
-                      const CatalogFileRecord& record);
+                      CatalogFileRecord record);
   // In place of the record with the same number.
   void UpdateRecordFor(const CatalogFileRecord& record);
 
@@ -64,6 +64,7 @@ class CatalogFile : public BTree {
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
+  CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file);
 
   bool case_sensitive_ = false;
 };

@@ -54,7 +54,8 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   // - leaves, since those that were split lead to the new ones;
   // - the index;
   // - leaves with a record that the old index looks for in the next leaf;
-  // - the leaf that lost records to others, or the one before it when it's gone.
+  // - the leaf that lost records to others, or the file behind a link; or the one before it when
+  //   it's gone.
   enum Change { kNone, kNew, kChanged, kIndex, kWidened, kLosing };
   Change change = kNone;
 

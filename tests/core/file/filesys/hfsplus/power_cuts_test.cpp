@@ -59,9 +59,28 @@ std::vector<Case> MakeCases() {
     between.steps.push_back("rename 1/" + Name(letter) + " 3/" + Name(letter, "1"));
     between.steps.push_back("put 1/" + Name(letter, "1") + " 100");
   }
+
+  // The files behind the links come to lie after some of the names and before others.
+  std::vector<std::string> links = folders;
+  for (const char letter : {'b', 'm'}) {
+    links.push_back("link 1/" + Name(letter) + " 1/" + Name(letter, "1"));
+  }
+  for (int i = 1; i < 10; ++i) {
+    links.push_back("put 1/" + Name('l', std::to_string(i).c_str()) + " 100");
+  }
   return {
       new_root,
       between,
+      {"a file gets another name and loses the old ones",
+       links,
+       {"link 1/" + Name('b') + " 3/" + Name('b', "2"), "remove 1/" + Name('b'),
+        "remove 1/" + Name('b', "1")}},
+      {"a file goes with its last name",
+       links,
+       {"remove 1/" + Name('m'), "remove 1/" + Name('m', "1")}},
+      {"a file takes the last name of another",
+       links,
+       {"remove 1/" + Name('m'), "rename 2/" + Name('y') + " 1/" + Name('m', "1")}},
       {"a file in pieces is removed", pieces, {"remove file"}},
       {"a file in pieces gets others", pieces, pieces},
       {"a folder gets a file and loses one",

@@ -104,7 +104,7 @@ constexpr Format kHFSPlus{.name = "HFSPlus",
                               $scripts/check_volume.py $image 2>log >sums ||
                                   grep -q 'marked as in use' log || tail -n 3 log)",
                           .takes_a_tree = false,
-                          .refused_steps = {"rename from/full to/full", ""}};
+                          .refused_steps = {"rename from/full to/full", "rename again boot/notes"}};
 
 struct Scenario {
   const char* name;
@@ -493,7 +493,8 @@ INSTANTIATE_TEST_SUITE_P(FatAlone, PowerCut,
                                           testing::Values(kRearrange)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Links, PowerCut,
-                         testing::Combine(testing::Values(kExt2, kExt4, kNtfs512, kNtfs4K),
+                         testing::Combine(testing::Values(kExt2, kExt4, kNtfs512, kNtfs4K,
+                                                          kHFSPlus),
                                           testing::Values(kLinks)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
@@ -509,7 +510,8 @@ INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
                          testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Links, FailingDisk,
-                         testing::Combine(testing::Values(kExt4, kNtfs4K), testing::Values(kLinks)),
+                         testing::Combine(testing::Values(kExt4, kNtfs4K, kHFSPlus),
+                                          testing::Values(kLinks)),
                          NameOf);
 INSTANTIATE_TEST_SUITE_P(Restore, FailingDisk,
                          testing::Combine(testing::Values(kNtfs4K), testing::Values(kRestore)),
