@@ -38,10 +38,12 @@ class FileSystemBufferHolder::FileSystemCache {
     buffer.owner->buffers_.erase(buffer.first_block);
   }
 
-  // Drops the oldest until the rest fits. A changed buffer holds the only copy, so it stays.
+  // Drops the oldest until the rest fits. A changed buffer holds the only copy, so it stays. Its
+  // owner writes it back soon, or newer ones would have to go again and again.
   void Evict() {
     for (auto next = unused_.end(); IsOverfull() && next != unused_.begin();) {
       Buffer& buffer = *--next;
+      if (buffer.dirty) buffer.owner->write_back_wanted_ = true;
       if (buffer.dirty || buffer.owner->write_back_running_) continue;
       ++next;
       Free(buffer);
@@ -150,11 +152,12 @@ void FileSystemBufferHolder::FlushBuffers() {
     throw;
   }
   write_back_running_ = false;
+  write_back_wanted_ = false;
   write_worthwhile_ = true;
 }
 
 void FileSystemBufferHolder::TrimCache() noexcept {
-  if (!cache_->IsOverfull() || !write_worthwhile_) return;
+  if (!write_back_wanted_ || !write_worthwhile_) return;
   try {
     FlushBuffers();
   } catch (...) {

@@ -92,7 +92,8 @@ class FileSystemBufferHolder {
   const boost::shared_ptr<FileSystemCache> cache_;
   const uint32_t block_size_;
   bool write_back_running_ = false;
-  bool write_worthwhile_ = true;  // the last try succeeded
+  bool write_back_wanted_ = false;  // the cache is full, and has changed buffers among the oldest
+  bool write_worthwhile_ = true;    // the last try succeeded
   Mutex mutex_;
 };
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "core/common/error_record.h"
@@ -213,6 +214,22 @@ TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
   });
   EXPECT_EQ(disk.bytes[kMiB], 'x');
   EXPECT_FALSE(driver.FindBuffer(256));
+}
+
+// Or a large directory would be read anew for each of its new files.
+TEST(BlockCacheSize, HasRoomForOthersBesideMuchThatHasChanged) {
+  MemoryDisk disk(std::string(32 * kMiB, 'a'), 4096);
+  Driver driver(&disk, 0, 8192, {});
+  const auto load = [&](uint64_t mib) { return driver.GetBuffer(mib * 256, 256); };
+  for (uint64_t i = 0; i < 15; ++i) driver.Run([&] { *load(i).Change() = 'x'; });
+  disk.requests.clear();
+  for (int i = 0; i < 10; ++i) {
+    driver.Run([&] {
+      load(20);
+      load(21);
+    });
+  }
+  EXPECT_LE(std::ranges::count(disk.requests, Fdisk::kRead, &Request::operation), 4);
 }
 
 TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
