@@ -43,10 +43,9 @@ bool EntryScan::NextRecord() {
   header_ = &block_.At<EntryHeader>(offset_);
   // Each time: on a damaged volume something else may have written to the block meanwhile.
   const uint32_t length = header_->Length();
-  if (length % 4 != 0 || length < sizeof(*header_) + header_->name_length ||
-      length > driver_.BytesPerBlock() - offset_) {
-    throw Common::Error(kHere.At(), Common::kFileCorrupted);
-  }
+  Require(length % 4 == 0 && length >= sizeof(*header_) + header_->name_length &&
+              length <= driver_.BytesPerBlock() - offset_,
+          kHere.At());
   if (!is_checked_) CheckEntry();
   next_offset_ += length;
   if (!is_checked_ && IsLastInBlock()) CheckedDirectory(block_) = directory_->Index();
