@@ -1,6 +1,6 @@
 #include "loader/efi/chain_load.h"
 
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"

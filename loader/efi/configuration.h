@@ -6,7 +6,7 @@
 
 #include "core/common/error.h"
 #include "core/file/file.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/action.h"
 
 namespace EfiLoader {

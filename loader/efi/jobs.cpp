@@ -1,7 +1,7 @@
 #include "loader/efi/jobs.h"
 
 #include "core/bootvars/boot_next.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/file_changes.h"
 #include "loader/efi/loader_file.h"

@@ -10,7 +10,7 @@
 #include "core/fdisk/partition_search.h"
 #include "core/file/filesys/mount/factories.h"
 #include "core/file/memory_file.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/linux_boot.h"
 #include "loader/efi/loader_file.h"

@@ -1,5 +1,5 @@
 #include "core/common/error_text.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/jobs.h"
 #include "tests/loader/efi/loader_machine.h"
 

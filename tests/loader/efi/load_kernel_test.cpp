@@ -4,7 +4,7 @@
 
 #include "core/common/error_text.h"
 #include "core/file/memory_file.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 #include "loader/efi/boot_parameters.h"
 #include "loader/efi/linux_boot.h"
 #include "tests/core/ramdisk/archives.h"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 
 class i_file;
 class o_file;

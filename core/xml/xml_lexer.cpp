@@ -1,4 +1,4 @@
-#include "core/file/xml_lexer.h"
+#include "core/xml/xml_lexer.h"
 
 #include <algorithm>
 

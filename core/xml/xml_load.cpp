@@ -1,7 +1,7 @@
-#include "core/file/binary_xml.h"
 #include "core/file/file.h"
-#include "core/file/xml.h"
-#include "core/file/xml_lexer.h"
+#include "core/xml/binary_xml.h"
+#include "core/xml/xml.h"
+#include "core/xml/xml_lexer.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/common/text.h"
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 
 inline std::string EscapeXml(const std::u16string& text, bool in_attribute) {
   std::string utf8, escaped;

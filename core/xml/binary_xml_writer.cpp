@@ -2,8 +2,8 @@
 #include <map>
 
 #include "core/common/text.h"
-#include "core/file/binary_xml.h"
 #include "core/file/file.h"
+#include "core/xml/binary_xml.h"
 
 namespace {
 

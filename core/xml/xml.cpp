@@ -1,4 +1,4 @@
-#include "core/file/xml.h"
+#include "core/xml/xml.h"
 
 #include <algorithm>
 #include <limits>

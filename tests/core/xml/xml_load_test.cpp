@@ -3,8 +3,8 @@
 #include <random>
 
 #include "core/file/memory_file.h"
-#include "core/file/xml.h"
-#include "tests/core/file/canonical_xml.h"
+#include "core/xml/xml.h"
+#include "tests/core/xml/canonical_xml.h"
 #include "tests/simulated/command.h"
 
 namespace {

@@ -1,12 +1,12 @@
-#include "core/file/binary_xml.h"
+#include "core/xml/binary_xml.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
 #include "core/file/memory_file.h"
-#include "tests/core/file/canonical_xml.h"
 #include "tests/core/file/full_disk.h"
+#include "tests/core/xml/canonical_xml.h"
 
 namespace {
 
