@@ -11,7 +11,7 @@ class Rename : public LoaderMachine {
     xml_node element("Rename");
     element.SetAttribute("FileNameSource", source);
     element.SetAttribute("FileNameTarget", target);
-    return EfiLoader::RenameJob(&element).Execute();
+    return ErrorOf([&] { EfiLoader::RenameJob(element).Execute(); });
   }
 };
 
