@@ -3,7 +3,6 @@
 #include "core/bootvars/boot_next.h"
 #include "core/xml/xml.h"
 #include "loader/efi/file_changes.h"
-#include "loader/efi/loader_file.h"
 
 namespace EfiLoader {
 
@@ -12,9 +11,6 @@ RenameJob::RenameJob(const xml_node& element)
       target_(element.GetAttribute("FileNameTarget", u"")) {}
 
 void RenameJob::Execute() {
-  OpenLoaderFile(source_);  // it must be there before the target is touched
-  if (FileExists(target_) && IsSameFile(source_, target_)) return;
-  CheckRoom(source_, target_);
   MoveFile(source_, target_);
 }
 
