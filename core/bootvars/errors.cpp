@@ -11,7 +11,7 @@ constexpr Common::SourceFile kHere = kVariableSource;
 }  // namespace
 
 Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u16string& name) {
-  Fdisk::FormatMessage message(kNotFound.message);
+  Common::FormatMessage message(kNotFound.message);
   message.Arg(name);
   return Common::Error(at, kNotFound.code, message.c_str());
 }

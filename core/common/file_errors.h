@@ -30,8 +30,8 @@ inline constexpr Failure kInvalidUsage{0x4001F, u"Invalid usage."};
 inline constexpr Failure kUnsupportedFileType{0x40021, u"Unsupported file type."};
 
 // For what sound data always fulfil. Callers needn't name the namespace: the location brings it.
-inline void Require(bool holds, const ErrorLocation& at) {
-  if (!holds) throw Error(at, kFileCorrupted);
+inline void Require(bool holds, const ErrorLocation& at, const Failure& failure = kFileCorrupted) {
+  if (!holds) throw Error(at, failure);
 }
 
 }  // namespace Common

@@ -5,7 +5,7 @@
 
 #include "core/common/text.h"
 
-namespace Fdisk {
+namespace Common {
 namespace {
 
 std::u16string TrimSpaces(const std::u16string& text) {
@@ -185,4 +185,4 @@ void FormatMessage::Arg(const std::u16string& value) {
   ++index_;
 }
 
-}  // namespace Fdisk
+}  // namespace Common

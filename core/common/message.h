@@ -7,12 +7,12 @@
 
 // Messages with numbered places, which arguments fill in their order:
 //
-//   Fdisk::FormatMessage message(u"Cannot get file \"{0}\".");
+//   Common::FormatMessage message(u"Cannot get file \"{0}\".");
 //   message.Arg(path);
 //   throw Common::Error(kHere.At(), 0x1480004, message.c_str());
 //
 // A place may name a form for its argument, and parameters of that form: "{0,bytesize,2}".
-namespace Fdisk {
+namespace Common {
 
 class SubformatBase {
  public:
@@ -40,4 +40,8 @@ class FormatMessage : public std::u16string {
   uint32_t index_ = 0;
 };
 
-}  // namespace Fdisk
+}  // namespace Common
+
+namespace Fdisk {
+using Common::FormatMessage;  // its older name
+}

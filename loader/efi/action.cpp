@@ -10,37 +10,32 @@
 namespace EfiLoader {
 namespace {
 
-Common::Error Initialise(const boost::shared_ptr<Action>& made, boost::shared_ptr<Action>* result) {
-  const Common::Error error = made->Init();
-  if (error.Code() == 0) *result = made;
-  return error;
+// Every element may have a "Loading" text, though only kernels show theirs.
+void CheckLoadingText(const xml_node& element) {
+  const xml_node* loading = element.FindChild("Loading");
+  Require(!loading || !GetText(*loading, "Text").empty(), kConfigSource.Stored(229, "Init"),
+          kBadConfiguration);
 }
 
 }  // namespace
 
-Common::Error Action::Init() {
-  const xml_node* loading = element_->FindChild("Loading");
-  if (!loading) return Common::NoError;
-  loading_text_ = GetText(*loading, "Text");
-  return loading_text_.empty() ? Common::Error(kConfigSource.Stored(229), kBadConfiguration)
-                               : Common::NoError;
+std::unique_ptr<Action> Action::CreateAction(const xml_node& element) {
+  std::unique_ptr<Action> action;
+  if (element.name == "Menu") action = std::make_unique<Menu>(element);
+  if (element.name == "Chainload") action = std::make_unique<ChainLoad>(element);
+  if (element.name == "LoadKernel") action = std::make_unique<LoadKernel>(element);
+  Require(action != nullptr, kConfigSource.Stored(216), kBadConfiguration);
+  CheckLoadingText(element);
+  return action;
 }
 
-Common::Error Action::CreateAction(const xml_node* element, boost::shared_ptr<Action>* action) {
-  boost::shared_ptr<Action> made;
-  if (element->name == "Menu") made.reset(new Menu(element));
-  if (element->name == "Chainload") made.reset(new ChainLoad(element));
-  if (element->name == "LoadKernel") made.reset(new LoadKernel(element));
-  if (!made) return Common::Error(kConfigSource.Stored(216), kBadConfiguration);
-  return Initialise(made, action);
-}
-
-Common::Error Action::CreateJob(const xml_node* element, boost::shared_ptr<Action>* job) {
-  boost::shared_ptr<Action> made;
-  if (element->name == "Rename") made.reset(new RenameJob(element));
-  if (element->name == "RemoveFakeBootNext") made.reset(new RemoveFakeBootNextJob(element));
-  if (!made) return Common::Error(kConfigSource.Stored(120), kBadConfiguration);
-  return Initialise(made, job);
+std::unique_ptr<Action> Action::CreateJob(const xml_node& element) {
+  std::unique_ptr<Action> job;
+  if (element.name == "Rename") job = std::make_unique<RenameJob>(element);
+  if (element.name == "RemoveFakeBootNext") job = std::make_unique<RemoveFakeBootNextJob>();
+  Require(job != nullptr, kConfigSource.Stored(120), kBadConfiguration);
+  CheckLoadingText(element);
+  return job;
 }
 
 }  // namespace EfiLoader

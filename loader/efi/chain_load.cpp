@@ -7,12 +7,10 @@
 
 namespace EfiLoader {
 
-Common::Error ChainLoad::Execute() try {
-  const std::u16string path = Element()->GetAttribute("Executable", u"");
-  if (!path.empty()) ExecuteFile(path);
-  return Common::NoError;
-} catch (...) {
-  return CaughtError();
+ChainLoad::ChainLoad(const xml_node& element) : path_(element.GetAttribute("Executable", u"")) {}
+
+void ChainLoad::Execute() {
+  if (!path_.empty()) ExecuteFile(path_);
 }
 
 void ExecuteFile(const std::u16string& path) {

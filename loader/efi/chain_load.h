@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "loader/efi/action.h"
 
 namespace EfiLoader {
@@ -7,11 +9,14 @@ namespace EfiLoader {
 // Starts another UEFI image from the loader's device. Without a name nothing is started.
 class ChainLoad : public Action {
  public:
-  using Action::Action;
-  Common::Error Execute() override;
+  explicit ChainLoad(const xml_node& element);
+  void Execute() override;
+
+ private:
+  std::u16string path_;
 };
 
-// Returns when the image has ended well; any failure is thrown.
+// Returns when the image has ended well.
 void ExecuteFile(const std::u16string& path);
 
 }  // namespace EfiLoader

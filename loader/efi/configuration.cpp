@@ -4,19 +4,10 @@
 
 namespace EfiLoader {
 
-Common::Error ConfigurationFile::Create(i_file& stream,
-                                        boost::shared_ptr<ConfigurationFile>* configuration) {
-  const boost::shared_ptr<ConfigurationFile> made(new ConfigurationFile);
-  const Common::Error error = made->Init(stream);
-  if (error.Code() == 0) *configuration = made;
-  return error;
-}
-
-Common::Error ConfigurationFile::Init(i_file& stream) {
+ConfigurationFile::ConfigurationFile(i_file& stream) {
   uint32_t line = 0, column = 0;
   if (!document_.Load(stream, line, column))
-    return Common::Error(kConfigSource.Stored(63), kBadConfiguration, stream.TakeError());
-  return Common::NoError;
+    throw Common::Error(kConfigSource.Stored(63, "Init"), kBadConfiguration, stream.TakeError());
 }
 
 uint32_t ConfigurationFile::GetJobsCount() const {
@@ -24,15 +15,14 @@ uint32_t ConfigurationFile::GetJobsCount() const {
   return jobs ? uint32_t(jobs->children.size()) : 0;
 }
 
-Common::Error ConfigurationFile::GetJob(uint32_t index, boost::shared_ptr<Action>* job) const {
-  if (index >= GetJobsCount()) return Common::Error(kConfigSource.Stored(95), kBadConfiguration);
-  return Action::CreateJob(document_.root->FindChild("Jobs")->children[index].get(), job);
+std::unique_ptr<Action> ConfigurationFile::GetJob(uint32_t index) const {
+  Require(index < GetJobsCount(), kConfigSource.Stored(95), kBadConfiguration);
+  return Action::CreateJob(*document_.root->FindChild("Jobs")->children[index]);
 }
 
-Common::Error ConfigurationFile::GetAction(boost::shared_ptr<Action>* action) const {
-  if (document_.root->children.empty())
-    return Common::Error(kConfigSource.Stored(71), kBadConfiguration);
-  return Action::CreateAction(document_.root->children[0].get(), action);
+std::unique_ptr<Action> ConfigurationFile::GetAction() const {
+  Require(!document_.root->children.empty(), kConfigSource.Stored(71), kBadConfiguration);
+  return Action::CreateAction(*document_.root->children[0]);
 }
 
 std::u16string GetText(const xml_node& element, const char* name) {

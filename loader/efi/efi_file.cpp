@@ -108,4 +108,16 @@ void EfiFile::Delete() {
                         EfiStatus2FdiskError(status));
 }
 
+void EfiFile::Rename(const std::u16string& name) {
+  FileDescription description = Describe(file_, kHere.At());
+  description.name = name;
+  Redescribe(file_, description, kHere.At(), Common::kRenameFailed);
+}
+
+void EfiFile::Resize(uint64_t size) {
+  FileDescription description = Describe(file_, kHere.At());
+  description.size = size;
+  Redescribe(file_, description, kHere.At(), Common::kDiskFull);
+}
+
 }  // namespace EfiLoader

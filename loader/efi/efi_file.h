@@ -21,8 +21,10 @@ class EfiFile : public rio_file {
   uint64_t SeekEnd(int64_t delta) override;
   void Truncate(uint64_t size) override;
 
-  // Removes the file from its volume; afterwards the stream has none. The failure is thrown.
-  void Delete();
+  // Changes to the file as such. Their failures are thrown.
+  void Delete();                            // afterwards the stream has no file
+  void Rename(const std::u16string& name);  // within its folder
+  void Resize(uint64_t size);               // without room for it, nothing changes
 
  private:
   bool Checks();

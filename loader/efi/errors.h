@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/common/error.h"
+#include "core/common/file_errors.h"
 
 // Failures and source names of the loader. Readers of stored last-error files know a raise by its
 // source's constant and line, so the sources keep their names and constants when code moves to

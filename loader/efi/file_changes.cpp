@@ -6,7 +6,7 @@
 #include "core/common/text.h"
 #include "core/file/memory_file.h"
 #include "core/file/stream_copy.h"
-#include "loader/efi/efi_file.h"
+#include "loader/efi/firmware.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
 
@@ -15,9 +15,12 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/file_changes"};
 
+constexpr uint32_t kVolumeFull = 0x10D00B;  // the disk layer's code for the firmware's answer
+
 constexpr uint32_t kCopyBuffer = 0x8000;
 
-// The path in the names that the volume itself gives, in one letter case.
+// The path in the names that the volume itself gives: short names, ".." and letter case make
+// several paths to a file.
 std::u16string GetVolumePath(const std::u16string& path) {
   const auto at = kHere.At();
   OwnedFile entry = OpenVolume(GetImageProtocol()->DeviceHandle, at);
@@ -33,60 +36,98 @@ std::u16string GetVolumePath(const std::u16string& path) {
     else
       result += u'\\' + Describe(entry, at).name;
   }
-  Common::ToLower(result);
   return result;
+}
+
+bool AreSame(std::u16string path, std::u16string other) {
+  Common::ToLower(path);
+  Common::ToLower(other);
+  return path == other;
+}
+
+// The path of a file that isn't there. Its name is short, so that it needs one entry alone.
+std::u16string FindFreePath(const std::u16string& folder) {
+  for (uint32_t number = 0; number < 1000; number++) {
+    const std::u16string path = folder + u"vantrel." + WidenBytes(std::to_string(number));
+    if (!FileExists(path)) return path;
+  }
+  throw Common::Error(kHere.At(), Common::kAlreadyExists);
+}
+
+// Writes all of `content` to the disk.
+void Write(ri_file& content, EfiFile& file) {
+  content.Rewind();
+  const uint64_t size = content.GetSize();
+  if (content.HasError()) throw content.TakeError();
+  uint64_t copied = 0;
+  const Common::Error error = SimpleCopyFile(&content, &file, &copied, kCopyBuffer);
+  if (error.Code() != 0) throw error;
+  Require(copied == size, kHere.At(), Common::kEndOfFile);
+  file.Flush();
+  if (file.HasError()) throw file.TakeError();
+}
+
+// Puts the content into a new file at the path. If there is an old one, it goes when the new one is
+// whole, which until then has another name.
+void Create(const std::u16string& path, EfiFile* old, ri_file& content) {
+  const size_t name = path.rfind(u'\\') + 1;
+  const auto file = OpenLoaderEfiFile(old ? FindFreePath(path.substr(0, name)) : path, kCreateFile);
+  try {
+    Write(content, *file);
+    if (!old) return;
+    old->Delete();
+    file->Rename(path.substr(name));
+  } catch (...) {
+    file->Delete();
+    throw;
+  }
+}
+
+// Puts the content into a file that has another one. That isn't lost before the new one is in
+// memory and sure of its room.
+void Overwrite(EfiFile& file, ri_file& content) {
+  content.Rewind();
+  const uint64_t size = content.GetSize();
+  auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
+  content.Read(memory.get(), uint32_t(size));
+  if (content.HasError()) throw content.TakeError();
+  file.Resize(size);
+  file.Resize(0);  // the firmware might start an image that has a part of each
+  buf_ifile whole(std::move(memory), uint32_t(size));
+  Write(whole, file);
 }
 
 }  // namespace
 
-bool IsSameFile(const std::u16string& path, const std::u16string& other) {
-  return GetVolumePath(path) == GetVolumePath(other);
-}
-
 void DeleteFile(const std::u16string& path) {
-  const auto stream = OpenLoaderEfiFile(path, kUpdateFile);
-  static_cast<EfiFile&>(*stream).Delete();
-}
-
-void CheckRoom(const std::u16string& source, const std::u16string& target) {
-  const auto at = kHere.At();
-  const OwnedFile root = OpenVolume(GetImageProtocol()->DeviceHandle, at);
-  alignas(efi::FileSystemInfo) uint8_t memory[sizeof(efi::FileSystemInfo) + 512];
-  efi::Uintn size = sizeof(memory);
-  if (efi::IsError(root->GetInfo(root.get(), &efi::kFileSystemInfoGuid, &size, memory))) return;
-  const auto& volume = *reinterpret_cast<const efi::FileSystemInfo*>(memory);
-  const uint64_t unit = std::max(1u, volume.BlockSize);
-  const auto space_of = [&](const std::u16string& path) {
-    return (Describe(OpenIn(root, path, kReadFile, at), at).size + unit - 1) / unit * unit;
-  };
-  const uint64_t room = volume.FreeSpace + (FileExists(target) ? space_of(target) : 0);
-  const uint64_t entries = unit;  // a folder that is full takes one more
-  if (room < space_of(source) + entries) throw Common::Error(at, Common::kDiskFull);
+  OpenLoaderEfiFile(path, kUpdateFile)->Delete();
 }
 
 void MoveFile(const std::u16string& source, const std::u16string& target) {
-  auto content = OpenLoaderFile(source);
-  const uint64_t size = content->GetSize();
-  if (content->HasError()) throw content->TakeError();
+  // A file that can't be deleted is refused before anything has changed.
+  const auto content = OpenLoaderEfiFile(source, kUpdateFile);
+  std::unique_ptr<EfiFile> old;
+  std::u16string path = target;
   if (FileExists(target)) {
-    // A failing disk may deliver the source only once, and neither file would be left then.
-    auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
-    content->Read(memory.get(), uint32_t(size));
-    if (content->HasError()) throw content->TakeError();
-    content = std::make_unique<buf_ifile<unsigned char>>(std::move(memory), uint32_t(size));
-    DeleteFile(target);
+    // In another spelling the name could need more room than a full folder has, and the firmware
+    // loses a file that it can't rename.
+    path = GetVolumePath(target);
+    if (AreSame(path, GetVolumePath(source))) return;
+    old = OpenLoaderEfiFile(target, kUpdateFile);
   }
-  {
-    const auto file = OpenLoaderEfiFile(target, kCreateFile);
-    uint64_t copied = 0;
-    const Common::Error error = SimpleCopyFile(content.get(), file.get(), &copied, kCopyBuffer);
-    if (error.Code() != 0) throw error;
-    if (copied != size) throw Common::Error(kHere.At(), Common::kEndOfFile);
-    file->Flush();
-    if (file->HasError()) throw file->TakeError();
+
+  try {
+    Create(path, old.get(), *content);
+  } catch (const Common::Error& error) {
+    if (!old) throw;
+    if (!FileExists(path))
+      Create(path, nullptr, *content);  // some firmware can't rename
+    else if (error.Inner().Code() == kVolumeFull)
+      Overwrite(*old, *content);
+    else
+      throw;
   }
-  content.reset();
-  DeleteFile(source);
+  content->Delete();
 }
 
 }  // namespace EfiLoader

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "loader/efi/action.h"
 
 // What can be done before the action.
@@ -8,19 +10,17 @@ namespace EfiLoader {
 // Gives a file on the loader's volume another name, in place of a file that has it already.
 class RenameJob : public Action {
  public:
-  using Action::Action;
-  Common::Error Execute() override;
+  explicit RenameJob(const xml_node& element);
+  void Execute() override;
 
  private:
-  std::u16string FileNameSource() const;
-  std::u16string FileNameTarget() const;
+  std::u16string source_, target_;
 };
 
 // Removes the boot entry that made the firmware start this loader once.
 class RemoveFakeBootNextJob : public Action {
  public:
-  using Action::Action;
-  Common::Error Execute() override;
+  void Execute() override;
 };
 
 }  // namespace EfiLoader

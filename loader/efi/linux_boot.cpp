@@ -25,11 +25,6 @@ constexpr uint32_t kFirstBytes = 1024;    // of a kernel file: its setup header 
 constexpr uint32_t kSetupOffset = 0x200;  // kernel_version counts from here
 constexpr uint32_t kMaxVersionLength = 255;
 
-void Require(bool condition, const Common::Failure& failure,
-             const Common::ErrorLocation& at = kHere.At()) {
-  if (!condition) throw Common::Error(at, failure);
-}
-
 uint32_t SetupSize(const BootParameters& header) {
   return ((header.setup_sects ? header.setup_sects : 4) + 1) * 512;
 }
@@ -45,20 +40,21 @@ bool IsProcessorOf64Bits() {
 }
 
 void ValidateKernel(const BootParameters& header, uint64_t file_size) {
-  Require(header.boot_flag == 0xAA55, kCorruptedKernel);
-  Require(memcmp(header.header, "HdrS", 4) == 0, kCorruptedKernel);
-  Require(header.loadflags & kLoadedHigh, kUnsupportedKernel);
-  Require(header.version >= 0x20A, kUnsupportedKernel);
-  Require(HeaderEnd(header) >= offsetof(BootParameters, unused_264), kCorruptedKernel);
-  Require(header.relocatable_kernel, kUnsupportedKernel);
-  Require(header.kernel_alignment != 0, kCorruptedKernel);
+  Require(header.boot_flag == 0xAA55, kHere.At(), kCorruptedKernel);
+  Require(memcmp(header.header, "HdrS", 4) == 0, kHere.At(), kCorruptedKernel);
+  Require(header.loadflags & kLoadedHigh, kHere.At(), kUnsupportedKernel);
+  Require(header.version >= 0x20A, kHere.At(), kUnsupportedKernel);
+  Require(HeaderEnd(header) >= offsetof(BootParameters, unused_264), kHere.At(), kCorruptedKernel);
+  Require(header.relocatable_kernel, kHere.At(), kUnsupportedKernel);
+  Require(header.kernel_alignment != 0, kHere.At(), kCorruptedKernel);
   const uint32_t setup_size = SetupSize(header);
-  Require(setup_size < file_size, kCorruptedKernel);
-  Require(header.syssize * uint64_t{16} <= file_size - setup_size, kCorruptedKernel);  // cut short
-  Require(header.init_size >= file_size - setup_size, kCorruptedKernel);
+  Require(setup_size < file_size, kHere.At(), kCorruptedKernel);
+  Require(header.syssize * uint64_t{16} <= file_size - setup_size, kHere.At(),
+          kCorruptedKernel);  // cut short
+  Require(header.init_size >= file_size - setup_size, kHere.At(), kCorruptedKernel);
   Require(header.kernel_version == 0 || header.kernel_version + kSetupOffset < setup_size,
-          kCorruptedKernel);
-  Require(!Is64BitKernel(header) || IsProcessorOf64Bits(), kUnsupportedKernel);
+          kHere.At(), kCorruptedKernel);
+  Require(!Is64BitKernel(header) || IsProcessorOf64Bits(), kHere.At(), kUnsupportedKernel);
 }
 
 void ClearOutsideHeader(BootParameters& parameters) {
@@ -87,7 +83,7 @@ std::string ReadVersion(ri_file& kernel, const BootParameters& header) {
 void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, const char* first_option,
               std::string command_line, bool secure_boot) {
   const uint64_t file_size = kernel.GetSize();
-  Require(file_size > kFirstBytes, kCorruptedKernel);
+  Require(file_size > kFirstBytes, kHere.At(), kCorruptedKernel);
 
   PageAlignedMemory page(sizeof(BootParameters), kHighestAddress);
   BootParameters& parameters = *reinterpret_cast<BootParameters*>(page.Data());
@@ -99,7 +95,7 @@ void RunLinux(ri_file& kernel, const PageAlignedMemory& ram_disk, const char* fi
   const PageAlignedMemory memory(uint64_t{alignment} + parameters.init_size, kHighestAddress);
   const uint32_t entry = (memory.Address() + alignment - 1) / alignment * alignment;
   // The kernel would move itself up into memory that may hold anything, its RAM disk included.
-  Require(entry >= parameters.pref_address, Common::kNotEnoughMemory);
+  Require(entry >= parameters.pref_address, kHere.At(), Common::kNotEnoughMemory);
 
   const bool maps_runtime_services =
       ReadVersion(kernel, parameters).find("-velmora-") != std::string::npos;

@@ -10,7 +10,7 @@
 #include "core/fdisk/partition_search.h"
 #include "core/file/filesys/mount/factories.h"
 #include "core/file/memory_file.h"
-#include "core/xml/xml.h"
+#include "loader/efi/configuration.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/linux_boot.h"
 #include "loader/efi/loader_file.h"
@@ -66,28 +66,30 @@ Number RoundUp(Number number, uint32_t unit) {
 
 // ---- The element
 
+LoadKernel::LoadKernel(const xml_node& element)
+    : element_(element), arguments_(GetKernelArguments()) {}
+
 std::string LoadKernel::GetKernelArguments() const {
-  const xml_node* kernel = Element()->FindChild("Kernel");
-  if (!kernel) throw Common::Error(kConfigSource.Stored(606), kBadConfiguration);
+  const xml_node* kernel = element_.FindChild("Kernel");
+  Require(kernel != nullptr, kConfigSource.Stored(606), kBadConfiguration);
   return WideToNarrow(kernel->GetAttribute("Arguments", u""));
 }
 
 efi::Guid LoadKernel::GetPartitionGuid() const {
   efi::Guid guid{};
-  const xml_node* place = Element()->FindChild("GPT");
+  const xml_node* place = element_.FindChild("GPT");
   if (!place || !place->attributes.contains("Guid")) return guid;
-  if (!Common::StringToGuid(place->GetAttribute("Guid", u"").c_str(), guid))
-    throw Common::Error(kConfigSource.Stored(704), kBadConfiguration);
+  Require(Common::StringToGuid(place->GetAttribute("Guid", u"").c_str(), guid),
+          kConfigSource.Stored(704), kBadConfiguration);
   return guid;
 }
 
 std::vector<std::u16string> LoadKernel::GetFilePathes(const char* name) const {
   std::vector<std::u16string> paths;
-  for (const auto& child : Element()->children) {
+  for (const auto& child : element_.children) {
     if (child->name != name) continue;
     const auto path = child->attributes.find("Path");
-    if (path == child->attributes.end())
-      throw Common::Error(kConfigSource.Stored(749), kBadConfiguration);
+    Require(path != child->attributes.end(), kConfigSource.Stored(749), kBadConfiguration);
     paths.push_back(path->second);
   }
   return paths;
@@ -102,33 +104,34 @@ std::unique_ptr<ri_file> LoadKernel::GetFile(const efi::Guid& partition,
     std::ranges::replace(own_path, u'/', u'\\');
     return OpenLoaderFile(own_path);
   }
-  std::unique_ptr<ri_file> file;
-  const Common::Error error = OpenOnPartition(partition, path, file);
-  if (file) return file;
-  Fdisk::FormatMessage message(Common::LocalizeMessage(kNoPartitionFile.message));
-  message.Arg(path);
-  message.Arg(WidenBytes(Common::GuidToString(partition)));
-  throw Common::Error(kConfigSource.Stored(683), {kNoPartitionFile.code, message.c_str()}, error);
+  try {
+    return OpenOnPartition(partition, path);
+  } catch (const Common::Error& error) {
+    Common::FormatMessage message(Common::LocalizeMessage(kNoPartitionFile.message));
+    message.Arg(path);
+    message.Arg(WidenBytes(Common::GuidToString(partition)));
+    throw Common::Error(kConfigSource.Stored(683), {kNoPartitionFile.code, message.c_str()}, error);
+  }
 }
 
-Common::Error LoadKernel::OpenOnPartition(const efi::Guid& partition, const std::u16string& path,
-                                          std::unique_ptr<ri_file>& file) {
+std::unique_ptr<ri_file> LoadKernel::OpenOnPartition(const efi::Guid& partition,
+                                                     const std::u16string& path) {
   const auto at = [](uint32_t line) { return kConfigSource.Stored(line, "GetFile"); };
   if (!partition_root_) {
     std::unique_ptr<Fdisk::SimpleDisk> disk;
     const Common::Error error = OpenVolumeByGuid(partition, disk);
-    if (!disk) return Common::Error(at(655), kVolumeNotOpened, error);
+    if (!disk) throw Common::Error(at(655), kVolumeNotOpened, error);
     Common::Error reason;
     partition_root_ = FileSystemFactoryTable[0].OpenFileSystemRoot(disk, &reason);
-    if (!partition_root_) return Common::Error(at(650), kPartitionNotMounted, reason);
+    if (!partition_root_) throw Common::Error(at(650), kPartitionNotMounted, reason);
   }
   const char16_t* name = path.c_str();
   const std::unique_ptr<i_dir> folder(partition_root_->OpenParentDir(&name));
-  if (!folder) return Common::Error(at(677), kFolderNotOpened, partition_root_->TakeError());
+  if (!folder) throw Common::Error(at(677), kFolderNotOpened, partition_root_->TakeError());
   // For reading alone: closing a file that might have been written would change the volume.
-  file.reset(folder->Open(name, false));
-  if (!file) return Common::Error(at(673), kFileNotOpened, folder->TakeError());
-  return Common::NoError;
+  std::unique_ptr<ri_file> file(folder->Open(name, false));
+  if (!file) throw Common::Error(at(673), kFileNotOpened, folder->TakeError());
+  return file;
 }
 
 LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory& memory) {
@@ -176,21 +179,15 @@ LoadKernel::Files LoadKernel::GetConfigFiles(const char* name, PageAlignedMemory
 std::unique_ptr<ri_file> LoadKernel::GetSingleConfigFile(const char* name,
                                                          PageAlignedMemory& memory) {
   Files files = GetConfigFiles(name, memory);
-  if (files.size() != 1) throw Common::Error(kConfigSource.Stored(597), kBadConfiguration);
+  Require(files.size() == 1, kConfigSource.Stored(597), kBadConfiguration);
   return std::move(files[0]);
 }
 
 // ---- The action
 
-Common::Error LoadKernel::Init() try {
-  arguments_ = GetKernelArguments();
-  return Action::Init();
-} catch (...) {
-  return CaughtError();
-}
-
-Common::Error LoadKernel::Execute() try {
-  if (!LoadingText().empty()) Platform::Print(u"%s\n", LoadingText().c_str());
+void LoadKernel::Execute() {
+  if (const xml_node* loading = element_.FindChild("Loading"))
+    Platform::Print(u"%s\n", GetText(*loading, "Text").c_str());
 
   PageAlignedMemory kernel_memory, ram_disk_memory;
   const std::unique_ptr<ri_file> kernel = GetSingleConfigFile("Kernel", kernel_memory);
@@ -201,10 +198,11 @@ Common::Error LoadKernel::Execute() try {
   if (secure_boot) {
     try {
       PageAlignedMemory digest_memory;
+      const bool all_are_listed =
+          VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory));
       // A RAM disk that a kernel can't unpack it may mount instead, from whatever place its command
       // line says. Plain data could hold a whole file system there, with programs.
-      if (!VerifySignature(*kernel, ram_disks, GetConfigFiles("Hash", digest_memory)))
-        first_option = "noinitrd ";
+      if (!all_are_listed) first_option = "noinitrd ";
     } catch (...) {
       throw Common::Error(kConfigSource.Stored(476, "Execute"), kNotVerified, CaughtError());
     }
@@ -215,8 +213,6 @@ Common::Error LoadKernel::Execute() try {
 
   kernel->Rewind();
   RunLinux(*kernel, ram_disk_memory, first_option, arguments_, secure_boot);
-} catch (...) {
-  return CaughtError();
 }
 
 }  // namespace EfiLoader

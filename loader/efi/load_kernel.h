@@ -15,9 +15,8 @@ namespace EfiLoader {
 // that the element "GPT" names, or the loader's own device.
 class LoadKernel : public Action {
  public:
-  using Action::Action;
-  Common::Error Init() override;
-  Common::Error Execute() override;
+  explicit LoadKernel(const xml_node& element);
+  void Execute() override;
 
  private:
   using Files = std::vector<std::unique_ptr<ri_file>>;
@@ -31,9 +30,9 @@ class LoadKernel : public Action {
   Files GetConfigFiles(const char* name, PageAlignedMemory& memory);
   std::unique_ptr<ri_file> GetSingleConfigFile(const char* name, PageAlignedMemory& memory);
   std::unique_ptr<ri_file> GetFile(const efi::Guid& partition, const std::u16string& path);
-  Common::Error OpenOnPartition(const efi::Guid& partition, const std::u16string& path,
-                                std::unique_ptr<ri_file>& file);
+  std::unique_ptr<ri_file> OpenOnPartition(const efi::Guid& partition, const std::u16string& path);
 
+  const xml_node& element_;
   std::string arguments_;
   std::unique_ptr<rio_dir> partition_root_;  // mounted for the first file that lies there
 };

@@ -2,7 +2,6 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/memory_file.h"
-#include "loader/efi/efi_file.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/network_file.h"
 #include "loader/efi/own_image.h"
@@ -14,9 +13,9 @@ constexpr Common::SourceFile kHere{"loader/efi/loader_file"};
 
 constexpr uint32_t kNotFound = 0x10D00E;  // the disk layer's code for the firmware's "not found"
 
-std::unique_ptr<rio_file> OpenLoaderFileUsingFileSystemProtocol(efi::Handle device,
-                                                                const std::u16string& path,
-                                                                uint64_t mode) {
+std::unique_ptr<EfiFile> OpenLoaderFileUsingFileSystemProtocol(efi::Handle device,
+                                                               const std::u16string& path,
+                                                               uint64_t mode) {
   const auto at = kHere.At();
   OwnedFile file = OpenIn(OpenVolume(device, at), path, mode, at);
   if (Describe(file, at).attributes & efi::kFileAttributeDirectory)
@@ -90,7 +89,7 @@ std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path) {
   ThrowNamed(path, failure, kHere.At());
 }
 
-std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode) {
+std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode) {
   if (path.empty()) throw Common::Error(kHere.At(), Common::kOpenFailed);
   const efi::Handle device = GetImageProtocol()->DeviceHandle;
   try {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "core/file/file.h"
+#include "loader/efi/efi_file.h"
 #include "platform/uefi/uefi.h"
 
 // Files on the device that the loader was started from. Failures are thrown. The firmware's file
@@ -20,7 +20,7 @@ std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path);
 inline constexpr uint64_t kReadFile = efi::kFileModeRead;
 inline constexpr uint64_t kUpdateFile = efi::kFileModeRead | efi::kFileModeWrite;
 inline constexpr uint64_t kCreateFile = kUpdateFile | efi::kFileModeCreate;
-std::unique_ptr<rio_file> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode);
+std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode);
 
 // False only when the volume says that there is none; any other doubt is thrown.
 bool FileExists(const std::u16string& path);

@@ -12,6 +12,11 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/menu"};
 
+// Readers of stored errors know these places by another function.
+constexpr Common::ErrorLocation AtInit(uint32_t line) {
+  return kConfigSource.Stored(line, "Init");
+}
+
 constexpr uint32_t kLongestDelay = INT32_MAX / 1000;  // seconds that fit the key wait
 
 // Keyboards deliver the answers with different scan codes.
@@ -28,49 +33,42 @@ bool Confirm(const std::u16string& question) {
 
 }  // namespace
 
-Common::Error Entry::Init(const xml_node& element) {
-  if (element.name != "Entry") return Common::Error(kConfigSource.Stored(244), kBadConfiguration);
-  text = GetText(element, "Text");
-  confirmation = GetText(element, "Confirmation");
-  is_default = element.attributes.contains("Default");
-  key = ParseKey(element.GetAttribute("Key", u""));
-  if (key == 0) return Common::Error(kConfigSource.Stored(259), kBadConfiguration);
-
+Entry::Entry(const xml_node& element)
+    : key(ParseKey(element.GetAttribute("Key", u""))),
+      text(GetText(element, "Text")),
+      confirmation(GetText(element, "Confirmation")),
+      is_default(element.attributes.contains("Default")) {
+  Require(element.name == "Entry", AtInit(244), kBadConfiguration);
+  Require(key != 0, AtInit(259), kBadConfiguration);
   const xml_node* action_element = nullptr;
   for (const auto& child : element.children) {
     if (child->name == "Text" || child->name == "Confirmation") continue;
-    if (action_element) return Common::Error(kConfigSource.Stored(287), kBadConfiguration);
+    Require(!action_element, AtInit(287), kBadConfiguration);
     action_element = child.get();
   }
-  if (!action_element) return Common::Error(kConfigSource.Stored(287), kBadConfiguration);
-  return Action::CreateAction(action_element, &action);
+  Require(action_element != nullptr, AtInit(287), kBadConfiguration);
+  action = Action::CreateAction(*action_element);
 }
 
-Common::Error Menu::Init() try {
-  if (const xml_node* topic = Element()->FindChild("Topic")) {
+Menu::Menu(const xml_node& element) {
+  if (const xml_node* topic = element.FindChild("Topic")) {
     topic_ = GetText(*topic, "Text");
     delay_ = topic->GetAttribute("Delay", kNoDelay);
   }
-  for (const auto& child : Element()->children) {
+  for (const auto& child : element.children) {
     if (child->name != "Entry") continue;
-    Entry entry;
-    if (const Common::Error error = entry.Init(*child); error.Code() != 0) return error;
-    if (entry.is_default && default_entry_)
-      return Common::Error(kConfigSource.Stored(798), kBadConfiguration);
-    const auto [place, is_new] = entries_.emplace(entry.key, entry);
-    if (!is_new) return Common::Error(kConfigSource.Stored(808), kBadConfiguration);
-    if (entry.is_default) default_entry_ = &place->second;
+    Entry entry(*child);
+    Require(!entry.is_default || !default_entry_, AtInit(798), kBadConfiguration);
+    const auto [place, is_new] = entries_.try_emplace(entry.key, std::move(entry));
+    Require(is_new, AtInit(808), kBadConfiguration);
+    if (place->second.is_default) default_entry_ = &place->second;
   }
-  if (delay_ != kNoDelay && !default_entry_)
-    return Common::Error(kConfigSource.Stored(818), kBadConfiguration);
+  Require(delay_ == kNoDelay || default_entry_, AtInit(818), kBadConfiguration);
   // Nobody could ever leave such a menu.
-  if (entries_.empty()) return Common::Error(kHere.At(), kBadConfiguration);
-  return Action::Init();
-} catch (...) {
-  return CaughtError();
+  Require(!entries_.empty(), kHere.At("Init"), kBadConfiguration);
 }
 
-Common::Error Menu::Execute() try {
+void Menu::Execute() {
   if (!topic_.empty()) Platform::Print(u"%s\n", topic_.c_str());
   std::set<uint32_t> keys;
   for (const auto& [key, entry] : entries_) {
@@ -80,14 +78,15 @@ Common::Error Menu::Execute() try {
 
   const int32_t timeout = delay_ == kNoDelay ? -1 : int32_t(std::min(delay_, kLongestDelay)) * 1000;
   const uint32_t key = WaitForAnyOfKeys(keys, timeout);
-  if (key == 0) return default_entry_ ? default_entry_->action->Execute() : Common::NoError;
+  if (key == 0) {
+    if (default_entry_) default_entry_->action->Execute();
+    return;
+  }
 
   const Entry& chosen = entries_.at(key);
   if (!chosen.confirmation.empty() && !Confirm(chosen.confirmation))
-    return Common::Error(kConfigSource.Stored(892), kCanceled);
-  return chosen.action->Execute();
-} catch (...) {
-  return CaughtError();
+    throw Common::Error(kConfigSource.Stored(892), kCanceled);
+  chosen.action->Execute();
 }
 
 }  // namespace EfiLoader

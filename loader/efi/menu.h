@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <string>
 
 #include "loader/efi/action.h"
 
@@ -9,22 +10,21 @@ namespace EfiLoader {
 
 // What one key of the menu does.
 struct Entry {
-  Common::Error Init(const xml_node& element);
+  explicit Entry(const xml_node& element);
 
-  uint32_t key = 0;
+  uint32_t key;
   std::u16string text;          // not shown when empty
   std::u16string confirmation;  // a yes/no question before the action, unless empty
-  bool is_default = false;      // taken when the time-out passes, without the question
-  boost::shared_ptr<Action> action;
+  bool is_default;              // taken when the time-out passes, without the question
+  std::unique_ptr<Action> action;
 };
 
 // Lets a person choose by a single key what the loader does, or takes the default entry after a
 // delay.
 class Menu : public Action {
  public:
-  using Action::Action;
-  Common::Error Init() override;
-  Common::Error Execute() override;
+  explicit Menu(const xml_node& element);
+  void Execute() override;
 
  private:
   static constexpr uint32_t kNoDelay = 0xFFFFFFFF;

@@ -17,7 +17,6 @@ constexpr Common::SourceFile kHere{"loader/efi/network_file"};
 constexpr uint8_t kPad = 0;
 constexpr uint8_t kOverload = 52;  // tells which other fields of the packet hold options
 constexpr uint8_t kServerIdentifier = 54;
-constexpr uint8_t kBootFileName = 67;
 constexpr uint8_t kEnd = 255;
 
 constexpr uint8_t kOptionsInFile = 1;  // bits of the overload option

@@ -20,10 +20,6 @@ namespace {
 constexpr size_t kLargestErrorFile = 0xFFFF;
 constexpr uint32_t kSecondsToRead = 10;  // until the firmware goes on and the text may be gone
 
-void Check(const Common::Error& error) {
-  if (error.Code() != 0) throw error;
-}
-
 // The loader's own path up to its last ".": its other files differ only in what follows.
 std::u16string GetBaseName() {
   const std::u16string& path = GetSelfPath();
@@ -39,16 +35,9 @@ void RunConfiguration(const std::u16string& base_name) {
   } catch (const Common::Error&) {  // mostly there is none
   }
 
-  boost::shared_ptr<ConfigurationFile> configuration;
-  Check(ConfigurationFile::Create(*stream, &configuration));
-  for (uint32_t i = 0; i < configuration->GetJobsCount(); i++) {
-    boost::shared_ptr<Action> job;
-    Check(configuration->GetJob(i, &job));
-    Check(job->Execute());
-  }
-  boost::shared_ptr<Action> action;
-  Check(configuration->GetAction(&action));
-  Check(action->Execute());
+  const ConfigurationFile configuration(*stream);
+  for (uint32_t i = 0; i < configuration.GetJobsCount(); i++) configuration.GetJob(i)->Execute();
+  configuration.GetAction()->Execute();
 }
 
 // Empty when the machine has no clock.

@@ -16,15 +16,10 @@ constexpr efi::BltPixel kTestColor{0x13, 0x12, 0x11, 0};  // blue, green, red
 constexpr uint8_t kEfiFramebuffer = 0x70;  // orig_video_isVGA
 constexpr uint32_t kMaxLineLength = 4096;  // in pixels
 
-void Require(bool condition, const Common::Failure& failure,
-             const Common::ErrorLocation& at = kHere.At()) {
-  if (!condition) throw Common::Error(at, failure);
-}
-
 void SetBitsNoOverlap(uint64_t& mask, uint8_t position, uint8_t size) {
   if (size == 0) return;
   const uint64_t bits = ~uint64_t{0} >> (64 - size) << position;
-  Require((mask & bits) == 0, kBadFramebuffer);
+  Require((mask & bits) == 0, kHere.At(), kBadFramebuffer);
   mask |= bits;
 }
 
@@ -59,11 +54,11 @@ void EfiVideo::ValidateColorSettings(ScreenInfo& screen, const VideoMode& reques
     PciDetectFbBegin(screen);
 
   const uint32_t depth = screen.lfb_depth;
-  Require(depth % 8 == 0, kBadPixelFormat);
-  Require(screen.red_size && screen.green_size && screen.blue_size, kBadFramebuffer);
+  Require(depth % 8 == 0, kHere.At(), kBadPixelFormat);
+  Require(screen.red_size && screen.green_size && screen.blue_size, kHere.At(), kBadFramebuffer);
   Require(
       depth == uint32_t{screen.red_size} + screen.green_size + screen.blue_size + screen.rsvd_size,
-      kBadFramebuffer);
+      kHere.At(), kBadFramebuffer);
   const struct {
     uint8_t position, size;
   } channels[] = {{screen.red_pos, screen.red_size},
@@ -71,9 +66,9 @@ void EfiVideo::ValidateColorSettings(ScreenInfo& screen, const VideoMode& reques
                   {screen.blue_pos, screen.blue_size},
                   {screen.rsvd_pos, screen.rsvd_size}};
   for (const auto& channel : channels)
-    Require(channel.size == 0 || uint32_t{channel.position} + channel.size <= depth,
+    Require(channel.size == 0 || uint32_t{channel.position} + channel.size <= depth, kHere.At(),
             kBadFramebuffer);
-  Require(depth <= 64, kBadPixelFormat);
+  Require(depth <= 64, kHere.At(), kBadPixelFormat);
   uint64_t mask = 0;
   for (const auto& channel : channels) SetBitsNoOverlap(mask, channel.position, channel.size);
 
@@ -93,7 +88,7 @@ void EfiVideo::PciDetectFbBegin(ScreenInfo& screen) {
   for (const auto& [address, device] : GetPciConfiguration()) {
     if (device.base_class == kPciDisplayController) device.AddPrefetchableMemory(addresses);
   }
-  Require(!addresses.empty(), kNoFramebuffer);
+  Require(!addresses.empty(), kHere.At(), kNoFramebuffer);
 
   DrawRectangle(screen.lfb_width, screen.lfb_height, kBlack);
   DrawRectangle(screen.lfb_width, 1, kTestColor);
@@ -107,7 +102,7 @@ void EfiVideo::PciDetectFbBegin(ScreenInfo& screen) {
       }
     }
   }
-  Require(false, kBadPixelFormat);
+  throw Common::Error(kHere.At(), kBadPixelFormat);
 }
 
 // Draws a column and follows it through memory.
@@ -126,7 +121,7 @@ void EfiVideo::DetectLineLength(ScreenInfo& screen) {
   const uint64_t before = read(0);
   DrawRectangle(1, screen.lfb_height, kTestColor);
   const uint64_t after = read(0);
-  Require(after != before, kBadFramebuffer);
+  Require(after != before, kHere.At(), kBadFramebuffer);
 
   uint64_t size = screen.lfb_size;
   if (size == 0) size = (uint64_t{1} << 32) - screen.lfb_base;  // not known
@@ -140,7 +135,7 @@ void EfiVideo::DetectLineLength(ScreenInfo& screen) {
     screen.lfb_linelength = uint16_t(bytes);
     return;
   }
-  Require(false, kBadFramebuffer);
+  throw Common::Error(kHere.At(), kBadFramebuffer);
 }
 
 }  // namespace EfiLoader

@@ -1,6 +1,8 @@
 #include "loader/efi/volume.h"
 
 #include <algorithm>
+#include <cstring>
+#include <new>
 
 #include "core/common/file_errors.h"
 #include "loader/efi/firmware.h"
@@ -39,6 +41,19 @@ FileDescription Describe(const OwnedFile& file, const Common::ErrorLocation& at)
   const size_t room = (size - offsetof(efi::FileInfo, FileName)) / sizeof(char16_t);
   const char16_t* end = std::find(info->FileName, info->FileName + room, u'\0');
   return {info->Attribute, info->FileSize, {info->FileName, end}};
+}
+
+void Redescribe(const OwnedFile& file, const FileDescription& description,
+                const Common::ErrorLocation& at, const Common::Failure& failure) {
+  const size_t name_size = (description.name.size() + 1) * sizeof(char16_t);
+  const auto size = efi::Uintn(offsetof(efi::FileInfo, FileName) + name_size);
+  const auto memory = AllocateBuffer(size, at, failure);
+  auto* info = new (memory.get()) efi::FileInfo{};  // times that are 0 stay as they are
+  info->Size = size;
+  info->FileSize = description.size;
+  info->Attribute = description.attributes;
+  memcpy(info->FileName, description.name.c_str(), name_size);
+  CheckStatus(file->SetInfo(file.get(), &efi::kFileInfoGuid, size, info), at, failure);
 }
 
 }  // namespace EfiLoader

@@ -29,4 +29,8 @@ struct FileDescription {
 
 FileDescription Describe(const OwnedFile& file, const Common::ErrorLocation& at);
 
+// Gives the file the described size, and the name, in the folder where it is.
+void Redescribe(const OwnedFile& file, const FileDescription& description,
+                const Common::ErrorLocation& at, const Common::Failure& failure);
+
 }  // namespace EfiLoader

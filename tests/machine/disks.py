@@ -3,6 +3,7 @@
 import dataclasses
 import os
 import pathlib
+import struct
 import subprocess
 import tempfile
 
@@ -10,6 +11,8 @@ EFI_SYSTEM = "C12A7328-F81F-11D2-BA4B-00A0C93EC93B"
 LINUX_DATA = "0FC63DAF-8483-4772-8E79-3D69D8477DE4"
 BASIC_DATA = "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7"
 MIB = 1 << 20
+
+DISCARDED = 4  # a flag of log entries that have no data
 
 os.environ["PATH"] += ":/usr/sbin"  # where the tools are that only an administrator finds
 
@@ -73,6 +76,20 @@ def ntfs_volume(path, files, size=64 * MIB):
 def read_fat_file(volume, name, offset=0):
     """The bytes of a file on a FAT volume, which begins `offset` bytes into its disk."""
     return run("mcopy", "-i", f"{volume}@@{offset}", f"::/{name}", "-")
+
+
+def replay(log, image):
+    """Repeats in an image what a machine has written to it, and stops after each write, where the
+    power could have failed."""
+    with open(log, "rb") as entries, open(image, "r+b", buffering=0) as disk:
+        _, _, count, sector = struct.unpack("<QQQI", entries.read(28))
+        entries.seek(sector)
+        for _ in range(count):
+            place, length, flags, _ = struct.unpack("<4Q", entries.read(sector)[:32])
+            if length and not flags & DISCARDED:
+                disk.seek(place * sector)
+                disk.write(entries.read(length * sector))
+                yield
 
 
 @dataclasses.dataclass

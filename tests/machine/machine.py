@@ -69,6 +69,8 @@ class Disk:
     # Rules of the emulator's blkdebug driver, for a disk that fails:
     # '[inject-error]\nevent = "write_aio"\nerrno = "5"\n'
     faults: str = ""
+    # Gets all that the machine writes, for `replay`.
+    log: pathlib.Path | None = None
 
 
 class Machine:
@@ -127,7 +129,11 @@ class Machine:
                 rules = folder / f"{name}.faults"
                 rules.write_text(disk.faults)
                 image = f"blkdebug:{rules}:{image}"
-            command += ["-drive", f"if=none,id={name},format=raw,file={image}" +
+            source = f"format=raw,file={image}"
+            if disk.log:
+                disk.log.touch()
+                source = f"driver=blklogwrites,file.filename={image},log.filename={disk.log}"
+            command += ["-drive", f"if=none,id={name},{source}" +
                         (",readonly=on" if disk.read_only else "")]
             command += device(f"{DEVICES[disk.interface].format(id=name)},drive={name},"
                               f"logical_block_size={disk.block_size},"

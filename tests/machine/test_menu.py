@@ -1,6 +1,5 @@
 """The loader on a disk: its menu, its jobs and the images that it starts."""
 
-import os
 import time
 
 from disks import MIB, fat_volume, read_fat_file, run
@@ -29,14 +28,18 @@ SECOND = """<a><Menu>
 
 class LoaderTest(MachineTest):
 
-    def boot(self, configuration, files=None, size=64 * MIB, **options):
-        """Starts a machine whose disk holds the loader, its configuration and other files."""
+    def make_disk(self, configuration, files=None, size=64 * MIB, options=("-F", "32")):
+        """Makes a disk with the loader, its configuration and other files."""
         self.disk = fat_volume(
             self.folder / "disk", {
                 "EFI/BOOT/BOOTIA32.EFI": LOADER,
                 "EFI/BOOT/BOOTIA32.xml": configuration,
                 **(files or {})
-            }, size, ("-F", "16" if size < 64 * MIB else "32"))
+            }, size, options)
+
+    def boot(self, configuration, files=None, **options):
+        """Starts a machine from such a disk."""
+        self.make_disk(configuration, files)
         return self.start(self.disk, **options)
 
     def check_disk(self, machine):
@@ -76,6 +79,7 @@ class Menu(LoaderTest):
         machine = self.boot_menu(delay=5)
         machine.wait_for("q - Leave\n")
         machine.wait_for("Error 0x40007: Error occurred while opening the file.\n")
+        machine.wait_for(r"\EFI\missing.efi")
         machine.wait_for("error 0x10d00e: Failed to find.\n")
         self.check_disk(machine)
         saved = read_fat_file(self.disk, "EFI/BOOT/BOOTIA32.err")
@@ -115,60 +119,6 @@ class Kernel(LoaderTest):
             machine.fail("the kernel didn't start")
         sizes = image.stat().st_size + LOADER.stat().st_size
         self.assertLess(machine.transfers()["rd_bytes"], 1.1 * sizes)
-
-
-class Rename(LoaderTest):
-
-    def test_files_of_all_sizes_arrive_whole(self):
-        large = os.urandom(5_000_001)
-        files = {
-            "empty": b"",
-            "buffer": b"b" * 32768,
-            "large": large,
-            "old": b"o" * 100_000,
-            "usual.efi": "another boot loader",
-            "long name.text": "kept",
-            "Long Folder/file": "kept"
-        }
-        renames = [
-            ("empty", "old"),
-            ("buffer", "EFI\\buffer"),
-            ("large", "Long Folder\\large"),
-            ("usual.efi", "EFI\\BOOT\\BOOTIA32.EFI"),  # the running loader's own file
-            # One file by two names each
-            ("long name.text", "LONGNA~1.TEX"),
-            ("Long Folder\\file", "LONGFO~1\\.\\FILE"),
-            ("Long Folder\\file", "EFI\\..\\Long Folder\\file")
-        ]
-        jobs = "".join(f'<Rename FileNameSource="\\{source}" FileNameTarget="\\{target}"/>'
-                       for source, target in renames)
-        machine = self.boot(f"<a><Chainload/><Jobs>{jobs}</Jobs></a>", files)
-        self.check_disk(machine)
-        for name, content in {
-                "old": b"",
-                "EFI/buffer": files["buffer"],
-                "Long Folder/large": large,
-                "EFI/BOOT/BOOTIA32.EFI": b"another boot loader",
-                "long name.text": b"kept",
-                "Long Folder/file": b"kept"
-        }.items():
-            self.assertTrue(read_fat_file(self.disk, name) == content, name)
-        for name in ("empty", "buffer", "large"):
-            self.assertNotIn(f"::/{name}", self.file_names(""))
-
-
-    def test_a_file_without_room_leaves_the_old_one(self):
-        target = os.urandom(1 << 20)
-        files = {"large": bytes(12 << 20), "old": target}
-        job = r'<Rename FileNameSource="\large" FileNameTarget="\old"/>'
-        machine = self.boot(f"<a><Chainload/><Jobs>{job}</Jobs></a>", files, size=20 << 20)
-        machine.wait_for("The disk is full.")
-        self.check_disk(machine)
-        self.assertTrue(read_fat_file(self.disk, "old") == target)
-
-    def test_a_missing_file_is_named(self):
-        machine = self.boot(r"""<a><Chainload Executable="\EFI\missing.efi"/></a>""")
-        machine.wait_for(r"\EFI\missing.efi")
 
 
 class Network(MachineTest):

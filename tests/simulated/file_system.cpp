@@ -57,7 +57,9 @@ class Volume::OpenFile : public efi::File {
     if (!contents_) return efi::kUnsupported;
     if (!writable_) return efi::kAccessDenied;
     std::string& bytes = *contents_;
-    if (bytes.size() < position_ + *size) bytes.resize(position_ + *size);
+    const efi::Status status =
+        volume_.Resize(bytes, std::max<uint64_t>(bytes.size(), position_ + *size));
+    if (efi::IsError(status)) return status;
     std::memcpy(bytes.data() + position_, buffer, *size);
     position_ += *size;
     return efi::kSuccess;
@@ -90,6 +92,21 @@ class Volume::OpenFile : public efi::File {
     info->Attribute = contents_ ? efi::kFileAttributeArchive : efi::kFileAttributeDirectory;
     std::memcpy(info->FileName, name.c_str(), (name.size() + 1) * sizeof(char16_t));
     return efi::kSuccess;
+  }
+
+  efi::Status SetInfo(const efi::Guid& type, const void* buffer) {
+    if (type != efi::kFileInfoGuid || !contents_) return efi::kUnsupported;
+    if (!writable_) return efi::kAccessDenied;
+    const auto& info = *static_cast<const efi::FileInfo*>(buffer);
+    const std::u16string path = path_.substr(0, path_.rfind(u'\\') + 1) + info.FileName;
+    if (LowerCase(path) != LowerCase(path_)) {
+      if (volume_.Find(path)) return efi::kAccessDenied;
+      auto file = volume_.files_.extract(LowerCase(path_));
+      file.key() = LowerCase(path);
+      volume_.files_.insert(std::move(file));
+      path_ = path;
+    }
+    return volume_.Resize(*contents_, info.FileSize);
   }
 
  private:
@@ -132,6 +149,9 @@ Volume::Volume() : efi::SimpleFileSystem{} {
   file.GetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn* size, void* buffer) {
     return static_cast<OpenFile*>(self)->GetInfo(*type, size, buffer);
   };
+  file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn, const void* buffer) {
+    return static_cast<OpenFile*>(self)->SetInfo(*type, buffer);
+  };
   file.Flush = [](efi::File* self) { return static_cast<OpenFile*>(self)->Flush(); };
 }
 
@@ -149,6 +169,16 @@ bool Volume::IsDirectory(const std::u16string& path) const {
   const std::u16string prefix = path + u'\\';
   const auto inside = files_.lower_bound(prefix);
   return inside != files_.end() && inside->first.starts_with(prefix);
+}
+
+efi::Status Volume::Resize(std::string& contents, uint64_t size) const {
+  uint64_t others = 0;
+  for (const auto& [path, file] : files_) {
+    if (file.get() != &contents) others += file->size();
+  }
+  if (others + size > capacity) return efi::kVolumeFull;
+  contents.resize(size);
+  return efi::kSuccess;
 }
 
 efi::Status Volume::Open(const std::u16string& path, uint64_t mode, efi::File** opened) {

@@ -26,13 +26,15 @@ class Volume : public efi::SimpleFileSystem {
   efi::File file{};
 
   bool read_only = false;
-  int open_files = 0;  // directories too
+  uint64_t capacity = ~uint64_t{0};  // the bytes that all files together may have
+  int open_files = 0;                // directories too
 
  private:
   class OpenFile;
 
   efi::Status Open(const std::u16string& path, uint64_t mode, efi::File** opened);
   bool IsDirectory(const std::u16string& path) const;
+  efi::Status Resize(std::string& contents, uint64_t size) const;
 
   // By their paths in lower case. A deleted file lives on for those who have it open.
   std::map<std::u16string, std::shared_ptr<std::string>> files_;

@@ -50,7 +50,7 @@ TEST(FormatMessage, ArgumentsFillTheirPlaces) {
       {u"{0,choice,1#< c}", {u"1"}, u"< c"},
   };
   for (const Case& c : cases) {
-    Fdisk::FormatMessage message(c.pattern);
+    Common::FormatMessage message(c.pattern);
     for (const std::u16string& argument : c.arguments) message.Arg(argument);
     EXPECT_EQ(message, std::u16string(c.text));
   }

@@ -10,23 +10,17 @@
 
 namespace {
 
-using EfiLoader::Action;
-using EfiLoader::ConfigurationFile;
-
 class Configuration : public LoaderMachine {
  protected:
   // Reads the document and does everything that it says.
   static Common::Error Run(const std::string& document) {
-    buf_ifile stream(document.data(), uint32_t(document.size()));
-    boost::shared_ptr<ConfigurationFile> configuration;
-    boost::shared_ptr<Action> action;
-    Common::Error error = ConfigurationFile::Create(stream, &configuration);
-    for (uint32_t i = 0; !error.Code() && i < configuration->GetJobsCount(); i++) {
-      error = configuration->GetJob(i, &action);
-      if (!error.Code()) error = action->Execute();
-    }
-    if (!error.Code()) error = configuration->GetAction(&action);
-    return error.Code() ? error : action->Execute();
+    return ErrorOf([&] {
+      buf_ifile stream(document.data(), uint32_t(document.size()));
+      const EfiLoader::ConfigurationFile configuration(stream);
+      for (uint32_t i = 0; i < configuration.GetJobsCount(); i++)
+        configuration.GetJob(i)->Execute();
+      configuration.GetAction()->Execute();
+    });
   }
 
   static Common::Error RunMenu(const std::string& content) {

@@ -11,7 +11,7 @@ class Rename : public LoaderMachine {
     xml_node element("Rename");
     element.SetAttribute("FileNameSource", source);
     element.SetAttribute("FileNameTarget", target);
-    return EfiLoader::RenameJob(&element).Execute();
+    return ErrorOf([&] { EfiLoader::RenameJob(element).Execute(); });
   }
 };
 
@@ -70,7 +70,52 @@ TEST_F(Rename, KeepsTheTargetWhenTheSourceHasABadBlock) {
     self->GetPosition(self, &position);
     return position + *size <= 50'000 ? read(self, size, buffer) : efi::kDeviceError;
   };
-  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40001, 0x10D007}));
+  for (const uint64_t capacity : {1'000'000, 100'100}) {  // with and without room for a copy
+    volume.capacity = capacity;
+    EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40001, 0x10D007}));
+    EXPECT_EQ(*volume.Find(u"old"), "old");
+    EXPECT_FALSE(volume.Find(u"vantrel.0"));
+  }
+}
+
+TEST_F(Rename, NeedsNoRoomForTheOldFileAndTheNewOneAtOnce) {
+  const std::string content(100'000, 'n');
+  volume.capacity = 200'000;
+  volume.Add(u"old", std::string(99'999, 'o'));
+  volume.Add(u"new", content);
+  EXPECT_EQ(Move(u"new", u"old").Code(), 0u);
+  EXPECT_EQ(*volume.Find(u"old"), content);
+  EXPECT_FALSE(volume.Find(u"new"));
+
+  volume.Add(u"new", content + "1");
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40004, 0x10D00B}));
+  EXPECT_EQ(*volume.Find(u"old"), content);
+}
+
+TEST_F(Rename, ReplacesAFileOnFirmwareThatCannotRename) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", "new");
+  volume.file.SetInfo = [](efi::File*, const efi::Guid*, efi::Uintn, const void*) {
+    return efi::kAccessDenied;
+  };
+  EXPECT_EQ(Move(u"new", u"old").Code(), 0u);
+  EXPECT_EQ(*volume.Find(u"old"), "new");
+  EXPECT_FALSE(volume.Find(u"new"));
+  EXPECT_FALSE(volume.Find(u"vantrel.0"));
+}
+
+TEST_F(Rename, RefusesASourceThatItCannotDelete) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", "new");
+  static efi::Status (*open)(efi::File*, efi::File**, const char16_t*, uint64_t, uint64_t);
+  open = volume.file.Open;
+  volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
+                        uint64_t attributes) {
+    if (std::u16string_view(name) == u"new" && mode & efi::kFileModeWrite)
+      return efi::kAccessDenied;
+    return open(self, file, name, mode, attributes);
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40007, 0x10D00F}));
   EXPECT_EQ(*volume.Find(u"old"), "old");
 }
 

@@ -8,17 +8,17 @@ namespace {
 class BootNextJob : public BootMachine {};
 
 TEST_F(BootNextJob, RemovesTheTemporaryEntryAndNeverFails) {
-  EfiLoader::RemoveFakeBootNextJob job(nullptr);
-  EXPECT_EQ(job.Execute().Code(), 0u);  // there is none
+  EfiLoader::RemoveFakeBootNextJob job;
+  job.Execute();  // there is none
   firmware.variables.Find(u"Boot0004")->value += "Fake_tag";
   {
     Simulated::Calls<&efi::RuntimeServices::SetVariable> writes(firmware.runtime);
     writes.Fail(1, efi::kDeviceError);
     writes.Fail(2, efi::kDeviceError);
-    EXPECT_EQ(job.Execute().Code(), 0u);
+    job.Execute();
   }
   EXPECT_EQ(firmware.variables.all.size(), 6u);
-  EXPECT_EQ(job.Execute().Code(), 0u);
+  job.Execute();
   EXPECT_FALSE(firmware.variables.Find(u"Boot0004"));
   EXPECT_EQ(Value(u"BootOrder"), FromHex("0000010002000300"));
 }

@@ -51,9 +51,13 @@ class LoadKernelTest : public LoaderMachine {
     xml_document document;
     uint32_t line = 0, column = 0;
     EXPECT_TRUE(document.Load(stream, line, column));
-    boost::shared_ptr<Action> action;
-    const Common::Error error = Action::CreateAction(document.root.get(), &action);
-    return error.Code() ? error : action->Execute();
+    return ErrorOf([&] {
+      const std::unique_ptr<Action> action = Action::CreateAction(*document.root);
+      try {
+        action->Execute();
+      } catch (const Simulated::KernelEntry&) {
+      }
+    });
   }
 
   const BootParameters& Parameters() const {
