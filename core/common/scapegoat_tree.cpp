@@ -30,6 +30,13 @@ void Compress(Node** link, uint64_t rotations) {
   }
 }
 
+Node* CutSmallest(Node** link) {
+  while ((*link)->left) link = &(*link)->left;
+  Node* smallest = *link;
+  *link = smallest->right;
+  return smallest;
+}
+
 }  // namespace
 
 constinit const std::array<uint64_t, ScapegoatTree::kDepths> ScapegoatTree::kSmallestSize = [] {
@@ -102,14 +109,10 @@ void ScapegoatTree::Erase(Node** link) {
   if (!node->right) {
     *link = node->left;
   } else {
-    // The next larger key takes its place.
-    Node** next = &node->right;
-    while ((*next)->left) next = &(*next)->left;
-    Node* successor = *next;
-    *next = successor->right;
-    successor->left = node->left;
-    successor->right = node->right;
-    *link = successor;
+    Node* next = CutSmallest(&node->right);
+    next->left = node->left;
+    next->right = node->right;
+    *link = next;
   }
   if (--size_ && size_ <= largest_size_ / 2) RebuildAll();
 }

@@ -95,6 +95,7 @@ void RamdiskAppender::AddIntermediateDirs() {
   std::map<std::string, NodeEntry> directories;
   for (const auto& [name, entry] : entries_) {
     for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
+      if (present_directories_.contains(name.substr(0, end))) continue;
       NodeEntry directory{.node = Directory(name.substr(0, end))};
       directory.node.mtime = entry.node.mtime;
       directories.try_emplace(directory.node.name, directory);

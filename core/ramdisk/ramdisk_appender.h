@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "core/ramdisk/node.h"
@@ -31,6 +32,8 @@ class RamdiskAppender {
   RamdiskAppender(o_file* output, bool executable) : output_(output), executable_(executable) {}
 
   bool IsScheduled(const std::string& name) const { return entries_.contains(name); }
+  // The output has this directory, or a link to one: it needn't be added for what lies below.
+  void AddPresentDirectory(const std::string& name) { present_directories_.insert(name); }
   // Ends the data of a member of this size.
   void WriteFill(uint32_t size);
 
@@ -49,6 +52,7 @@ class RamdiskAppender {
 
   const bool executable_;
   std::map<std::string, NodeEntry> entries_;
+  std::set<std::string> present_directories_;
   std::vector<std::unique_ptr<si_file>> copies_;  // sources of entries
 };
 

@@ -58,6 +58,7 @@ void RamdiskProcessor::Extract(const char* path, ro_file* target) {
 void RamdiskProcessor::Commit(bool add_intermediate_directories, bool write_trailer) {
   if (has_input_) {
     for (Node node; input_ >> node;) ProcessNode(node);
+    EndArchive();
   } else if (!removed_.empty() || !kept_.empty() || !extracted_.empty()) {
     throw Common::Error(kHere.At(), Common::kReadFailed);
   }
@@ -72,15 +73,16 @@ void RamdiskProcessor::ProcessNode(Node node) {
     const Common::Error error = (*filter_)(node);
     if (error.Code() != 0) throw error;
   }
-  if (node.name == kTrailerName) return SeekToNextHeader();
+  if (node.name == kTrailerName) {
+    EndArchive();
+    return SeekToNextHeader();
+  }
 
   NormalizePath(node.name);
-  const bool copied = output_ && IsCopied(node.name);
   std::vector<o_file*> targets;
-  if (copied) {
-    output_ << node;
-    targets.push_back(output_);
-  }
+  const std::vector<Node> copies = output_ ? FindCopies(node) : std::vector<Node>();
+  for (const Node& copy : copies) output_ << copy;
+  if (!copies.empty()) targets.push_back(output_);
   const auto extraction = extracted_.find(node.name);
   if (extraction != extracted_.end() && extraction->second) {
     extraction->second->Rewind();
@@ -94,11 +96,39 @@ void RamdiskProcessor::ProcessNode(Node node) {
   if (error.Code() != 0) throw error;
   // A kernel would go on with whatever lies behind the archive in memory.
   if (size != node.size) throw Common::Error(kHere.At(), Common::kFileCorrupted);
-  if (copied) WriteFill(node.size);
+  if (!copies.empty()) WriteFill(node.size);
 
   char fill[3];
   input_.Read(fill, FillSize(node.size));
   if (input_.HasError()) throw input_.TakeError();
+}
+
+// The members to write now, the last one with the data of this one. An archive tells the data of a
+// file with several names only once, mostly with the last, which may not be copied. So its names
+// wait for them.
+std::vector<Node> RamdiskProcessor::FindCopies(Node node) {
+  node.inode += inodes_before_;
+  last_inode_ = std::max(last_inode_, node.inode);
+  const bool copied = IsCopied(node.name);
+  if (copied && (node.type == NodeType::Directory || node.type == NodeType::SymLink)) {
+    AddPresentDirectory(node.name);
+  }
+  std::vector<Node> copies;
+  const bool is_linked = node.type == NodeType::File && node.link_count > 1;
+  std::vector<Node>& names = is_linked ? waiting_names_[node.inode] : copies;
+  if (copied) names.push_back(node);
+  if (is_linked && node.size != 0) copies.swap(names);
+  if (!copies.empty()) copies.back().size = node.size;
+  return copies;
+}
+
+// The names that still wait are those of empty files. What follows has inode numbers of its own.
+void RamdiskProcessor::EndArchive() {
+  for (const auto& [inode, names] : waiting_names_) {
+    for (const Node& name : names) output_ << name;
+  }
+  waiting_names_.clear();
+  inodes_before_ = last_inode_;
 }
 
 void RamdiskProcessor::SeekToNextHeader() {

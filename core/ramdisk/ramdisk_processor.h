@@ -39,6 +39,8 @@ class RamdiskProcessor : public RamdiskAppender {
       : RamdiskAppender(output, executable), input_(input), has_input_(input) {}
 
   void ProcessNode(Node node);
+  std::vector<Node> FindCopies(Node node);
+  void EndArchive();
   void SeekToNextHeader();
   bool IsCopied(const std::string& name) const;
 
@@ -48,6 +50,9 @@ class RamdiskProcessor : public RamdiskAppender {
   std::set<std::string> removed_;
   std::set<std::string> kept_;
   std::map<std::string, ro_file*> extracted_;
+  std::map<uint32_t, std::vector<Node>> waiting_names_;  // by inode, of files with several
+  uint32_t inodes_before_ = 0;                           // the highest one of earlier archives
+  uint32_t last_inode_ = 0;
 };
 
 }  // namespace LinuxEx

@@ -5,13 +5,16 @@
 #include <cstring>
 #include <memory>
 
+#include "core/resizer/errors.h"
+
 namespace resizer {
 
 // Bytes whose start is aligned, which a disk wants, and which can grow later.
 class AlignedBuffer {
  public:
   AlignedBuffer(uint32_t size, uint32_t alignment)  // a power of two
-      : block_(new uint8_t[uint64_t(size) + alignment - 1]), capacity_(size) {
+      : block_(new uint8_t[CheckMemorySize(uint64_t(size) + alignment - 1, kHere.At())]),
+        capacity_(size) {
     data_ = block_.get() + (0 - reinterpret_cast<uintptr_t>(block_.get())) % alignment;
   }
 
@@ -32,6 +35,8 @@ class AlignedBuffer {
   }
 
  private:
+  static constexpr Common::SourceFile kHere{"core/resizer/library/buffer"};
+
   std::unique_ptr<uint8_t[]> block_;
   uint8_t* data_;
   uint32_t capacity_;

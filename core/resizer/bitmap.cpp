@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/common/error.h"
+#include "core/resizer/errors.h"
 
 namespace resizer {
 namespace {
@@ -15,7 +15,7 @@ uint32_t StorageSize(uint32_t bits) {
 }
 
 [[noreturn]] void InvalidBitmapIndex() {
-  throw Common::Error(kHere.At(), 0x70001, "Internal error: invalid bitmap index");
+  throw Common::Error(kHere.At(), kInternalError, "Internal error: invalid bitmap index");
 }
 
 }  // namespace

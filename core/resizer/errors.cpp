@@ -13,14 +13,14 @@ constexpr Common::SourceFile kHere{"core/resizer/library/reserror"};
 constexpr const char16_t* kTexts[] = {
     nullptr,
     nullptr,
-    u"Not enough memory.",
-    u"Read error.",
-    u"Write error.",
+    kNotEnoughMemory.message,
+    kReadFailed.message,
+    kWriteFailed.message,
     kInvalidFormat.message,
     kInvalidPartitionSize.message,
     u"Formatting is unavailable.",
-    u"Resizing is unavailable.",
-    u"Cannot set volume label.",
+    kResizeImpossible.message,
+    kLabelFailed.message,
     u"Unsupported file system version.",
     u"FAT is corrupted.",
     nullptr,
@@ -45,18 +45,18 @@ constexpr const char16_t* kTexts[] = {
     u"The backup archive was created by a newer version of Velmora Kestrune.",
     u"The archive is corrupted.",
     kSnapshotFailed.message,
-    u"Operation canceled.",
+    kCanceled.message,
     u"A partition with bad blocks cannot be resized.",
     nullptr,
     u"Index is corrupted.",
-    u"File system is too large for 32-bit version.",
+    kLimitOf32Bit.message,
     u"Encryption has failed.",
     nullptr,
     u"Deduplicated archives are not supported.",
     nullptr,
     u"Nothing is selected for backup.",
     u"The backup does not contain the sector.",
-    u"Sector size mismatch.",
+    kSectorSizeMismatch.message,
     u"Forced sector-by-sector mode.",
     u"File exclusion is not supported.",
     u"The backup has been created but its data is inconsistent with the source. Backup will be "
@@ -75,10 +75,6 @@ constexpr const char16_t* kTexts[] = {
 };
 static_assert(std::size(kTexts) == 57);
 
-constexpr Common::Failure FailureOf(uint32_t number) {
-  return {0x70000 + number, kTexts[number]};
-}
-
 // Made while there is memory.
 const NotEnoughMemory not_enough_memory(kHere.At("Handler"));
 
@@ -87,21 +83,19 @@ const NotEnoughMemory not_enough_memory(kHere.At("Handler"));
 Common::Error DecodeResizerError(uint32_t number) {
   if (number == 0) return Common::NoError;
   if (number < std::size(kTexts) && kTexts[number]) {
-    return Common::Error(kHere.At(), FailureOf(number));
+    return Common::Error(kHere.At(), {0x70000 + number, kTexts[number]});
   }
   return Common::Error(kHere.At(), kInternalError, "Internal error: unknown error");
 }
 
-NotEnoughMemory::NotEnoughMemory(const Common::ErrorLocation& at) : Error(at, FailureOf(2)) {}
-Canceled::Canceled(const Common::ErrorLocation& at) : Error(at, FailureOf(34)) {}
-ResizeImpossible::ResizeImpossible(const Common::ErrorLocation& at) : Error(at, FailureOf(8)) {}
-LimitOf32Bit::LimitOf32Bit(const Common::ErrorLocation& at) : Error(at, FailureOf(38)) {}
-UnableToSetVolumeLabel::UnableToSetVolumeLabel(const Common::ErrorLocation& at)
-    : Error(at, FailureOf(9)) {}
+size_t CheckMemorySize(uint64_t size, const Common::ErrorLocation& at) {
+  if (size_t(size) != size) throw NotEnoughMemory(at);
+  return size_t(size);
+}
 
 Common::Error CreateSectorSizeMismatch(const Common::ErrorLocation& at, uint32_t source_size,
                                        uint32_t target_size, uint32_t file_system_type) {
-  return Common::CreateSectorSizeError(at, FailureOf(45), source_size, target_size,
+  return Common::CreateSectorSizeError(at, kSectorSizeMismatch, source_size, target_size,
                                        GetTypeName(file_system_type));
 }
 

@@ -25,7 +25,7 @@ void NumberArray::Reset(uint32_t count, uint32_t largest_value) {
   storage_.reset();
   count_ = width_ = 0;
   // A number is read with the seven bytes behind it.
-  if (size) storage_ = std::make_unique<uint8_t[]>(uint64_t(size) + 7);
+  if (size) storage_ = std::make_unique<uint8_t[]>(CheckMemorySize(uint64_t(size) + 7, kHere.At()));
   count_ = count;
   width_ = uint8_t(width);
   mask_ = uint32_t((uint64_t(1) << width) - 1);

@@ -124,7 +124,7 @@ void FSProcessor::CheckTransfer(uint64_t sector, uint32_t count, const void* buf
 void FSProcessor::Read(uint64_t sector, uint32_t count, void* buffer) {
   CheckTransfer(sector, count, buffer, false);
   const Common::Error error = disk_->IoOp(Fdisk::kRead, start_ + sector, buffer, count);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), {0x70003, u"Read error."}, error);
+  if (error.Code() != 0) throw Common::Error(kHere.At(), kReadFailed, error);
   if (*cancel_flag_) throw Canceled(kHere.At());
 }
 
@@ -133,7 +133,7 @@ void FSProcessor::Write(uint64_t sector, uint32_t count, const void* buffer) {
   sectors_written_ += count;  // also when it fails, since it may fail halfway
   const Common::Error error =
       disk_->IoOp(Fdisk::kWrite, start_ + sector, const_cast<void*>(buffer), count);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), {0x70004, u"Write error."}, error);
+  if (error.Code() != 0) throw Common::Error(kHere.At(), kWriteFailed, error);
   if (*cancel_flag_) throw Canceled(kHere.At());
 }
 

@@ -50,7 +50,7 @@ Common::Error ExecuteResizeRequestForDrive(uint32_t operations, Drive& drive) {
                .sectors_per_block = 1};
   const Common::Error error =
       ExecuteResizeRequest({.operations = operations, .source = &drive, .destination = &result});
-  if (error.Code() == DecodeResizerError(34).Code()) return error;
+  if (error.Code() == kCanceled.code) return error;
   if (error.Code() != 0) result.error = error;
   drive = result;
   return error;

@@ -18,12 +18,13 @@ struct Ignore {
 
 // What a processor writes that a test has prepared.
 template <typename Prepare = Ignore>
-std::string Process(const std::string& archive, Prepare&& prepare = {}) {
+std::string Process(const std::string& archive, Prepare&& prepare = {},
+                    bool add_directories = false) {
   buf_ifile<char> input(archive.data(), uint32_t(archive.size()));
   const std::unique_ptr<Common::MemoryFile> output(Common::CreateMemoryFile());
   const auto processor = RamdiskProcessor::Create(&input, output.get(), false);
   prepare(*processor);
-  processor->Commit(false, true);
+  processor->Commit(add_directories, true);
   return std::string(output->GetData(), output->GetSize());
 }
 
@@ -61,6 +62,44 @@ TEST(RamdiskProcessor, ChangesAnArchive) {
             "lrwxrwxrwx 8 lib/x -> ../etc/x\n");
   EXPECT_EQ(RunCommand("cpio --quiet -idm && cat lib/a.ko lib/c lib/x etc/y", changed),
             "a\nc\nnew one\nsame\n");
+}
+
+// Two joined archives may use the same inode numbers for different files.
+TEST(RamdiskProcessor, KeepsTheDataOfFilesWithSeveralNames) {
+  const std::string first = Archive(
+      "mkdir d && echo data >d/a && ln d/a d/b && ln d/a d/c && ln d/a d/e && echo 3 >d/d &&"
+      "touch empty && ln empty none");
+  std::string second = first;
+  for (size_t at = 0; (at = second.find("d/", at)) != second.npos;) second[at] = 'x';
+  second.replace(second.find("data"), 4, "more");
+  const std::string copy = Process(first + second, [](RamdiskProcessor& processor) {
+    processor.Remove("d/c");
+    processor.AddBuffer("d/e", "new\n", 4);
+  });
+  EXPECT_EQ(RunCommand("cpio --quiet -id && grep -r . | sort && stat -c %h d/a x/a none", copy),
+            "d/a:data\nd/b:data\nd/d:3\nd/e:new\n"
+            "x/a:more\nx/b:more\nx/c:more\nx/d:3\nx/e:more\n"
+            "2\n4\n2\n");
+}
+
+TEST(RamdiskProcessor, AddsOnlyMissingDirectories) {
+  const std::string archive =
+      Archive("mkdir -m 1777 tmp && mkdir -p usr/lib old && ln -s usr/lib lib");
+  const auto add = [](RamdiskProcessor& processor) {
+    processor.Remove("old");
+    for (const char* name : {"tmp/new/x", "lib/x", "old/x"}) processor.AddBuffer(name, "", 0);
+  };
+  EXPECT_EQ(RunCommand("cpio --quiet -id && find lib old tmp usr -printf '%M %p\n' | sort -k 2",
+                       Process(archive, add, true)),
+            "lrwxrwxrwx lib\n"
+            "drwxr-xr-x old\n"
+            "-rw-r--r-- old/x\n"
+            "drwxrwxrwt tmp\n"
+            "drwxr-xr-x tmp/new\n"
+            "-rw-r--r-- tmp/new/x\n"
+            "drwxr-xr-x usr\n"
+            "drwxr-xr-x usr/lib\n"
+            "-rw-r--r-- usr/lib/x\n");
 }
 
 TEST(RamdiskProcessor, ReadsArchivesBehindEachOther) {

@@ -67,6 +67,13 @@ TEST(ResizerBuffer, GrowsAndKeepsWhatIsUsed) {
   EXPECT_EQ(buffer.Data()[59], 7);
 }
 
+TEST(ResizerContainers, RefuseMoreThanAnAddressTells) {
+  if constexpr (sizeof(size_t) == sizeof(uint32_t)) {
+    EXPECT_THROW(resizer::AlignedBuffer(UINT32_MAX - 100, 512), resizer::NotEnoughMemory);
+    EXPECT_THROW(NumberArray().Reset(UINT32_MAX / 4 - 1, UINT32_MAX), resizer::NotEnoughMemory);
+  }
+}
+
 TEST(ResizerErrors, HaveTheirTexts) {
   const auto text = [](uint32_t number) {
     const Common::Error error = resizer::DecodeResizerError(number);

@@ -49,6 +49,7 @@ void Attribute::TakeHeader(const AttributeHeader& header) {
     held_ = static_cast<const PackedHeader&>(nonresident).held;
   }
   size_ = nonresident.size;
+  Require(size_ >> 63 == 0 && held_ / driver_.BlockSize() <= driver_.VolumeSize(), kHere.At());
   initialized_ = std::min<uint64_t>(nonresident.initialized, size_);
   if (IsCompressed()) {
     const uint32_t unit = nonresident.compression_unit;
@@ -60,22 +61,26 @@ void Attribute::TakeHeader(const AttributeHeader& header) {
 // Reads further parts until one tells of the cluster. Those of the master file table lie in itself:
 // each must be found by means of the ones before it.
 const Run& Attribute::FindRun(uint64_t vcn) {
-  while (vcn >= runs_.End()) {
-    Require(!reading_part_, kHere.At());
-    reading_part_ = true;
-    struct Reset {
-      bool& flag;
-      ~Reset() { flag = false; }
-    } reset{reading_part_};
-    const AttributeHeader* header = record_.GetPart(type_, name_, parts_read_);
-    Require(header && header->nonresident, kHere.At());
-    const auto& part = static_cast<const NonresidentHeader&>(*header);
-    Require(part.lowest_vcn == runs_.End(), kHere.At());
-    const auto* start = reinterpret_cast<const uint8_t*>(header);
-    runs_.Decode({start + part.pairs_offset, start + header->length}, part.highest_vcn + 1);
-    ++parts_read_;
-  }
+  while (vcn >= runs_.End()) Require(ReadPart(), kHere.At());
   return runs_.Find(vcn);
+}
+
+// Returns whether there was another one.
+bool Attribute::ReadPart() {
+  Require(!reading_part_, kHere.At());
+  reading_part_ = true;
+  struct Reset {
+    bool& flag;
+    ~Reset() { flag = false; }
+  } reset{reading_part_};
+  const AttributeHeader* header = record_.GetPart(type_, name_, parts_read_);
+  if (!header) return false;
+  const auto& part = static_cast<const NonresidentHeader&>(*header);
+  Require(header->nonresident && part.lowest_vcn == runs_.End(), kHere.At());
+  const auto* start = reinterpret_cast<const uint8_t*>(header);
+  runs_.Decode({start + part.pairs_offset, start + header->length}, part.highest_vcn + 1);
+  ++parts_read_;
+  return true;
 }
 
 uint32_t Attribute::ClusterSize() const {
@@ -83,14 +88,7 @@ uint32_t Attribute::ClusterSize() const {
 }
 
 void Attribute::ReadAllRuns() {
-  while (!resident_ && record_.GetPart(type_, name_, parts_read_)) {
-    const auto& part =
-        static_cast<const NonresidentHeader&>(*record_.GetPart(type_, name_, parts_read_));
-    if (part.highest_vcn + 1 == runs_.End()) {
-      ++parts_read_;  // an empty one
-    } else {
-      FindRun(part.highest_vcn);
-    }
+  while (!resident_ && ReadPart()) {
   }
 }
 

@@ -74,6 +74,7 @@ class Attribute {
  private:
   bool IsCompressed() const { return flags_ & kCompressed; }
   const Run& FindRun(uint64_t vcn);
+  bool ReadPart();
   void ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
                 uint64_t filled);
   uint64_t FindBlock(uint64_t offset);

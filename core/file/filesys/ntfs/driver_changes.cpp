@@ -180,9 +180,9 @@ const AttributeDefinition* NTFSDriver::FindDefinition(uint32_t type) {
     const std::vector<uint8_t> table =
         OpenSystemRecord(kDefinitionsRecord)->NeedAttribute(kData)->ReadAll(kMaxTableSize);
     Require(table.size() >= sizeof(AttributeDefinition), kHere.At());
-    definitions_.resize(table.size() / sizeof(AttributeDefinition));
-    memcpy(definitions_.data(), table.data(), definitions_.size() * sizeof(AttributeDefinition));
-    for (AttributeDefinition& definition : definitions_) {
+    std::vector<AttributeDefinition> definitions(table.size() / sizeof(AttributeDefinition));
+    memcpy(definitions.data(), table.data(), definitions.size() * sizeof(AttributeDefinition));
+    for (AttributeDefinition& definition : definitions) {
       // Bitmaps have whole words, whatever the table says.
       constexpr uint64_t kWord = 8;
       if (definition.type == kBitmap && definition.least_size == 0) {
@@ -191,6 +191,7 @@ const AttributeDefinition* NTFSDriver::FindDefinition(uint32_t type) {
       }
       Require(definition.least_size <= record_size_, kHere.At());
     }
+    definitions_ = std::move(definitions);
   }
   const auto found = std::ranges::find_if(
       definitions_, [&](const AttributeDefinition& definition) { return definition.type == type; });

@@ -177,7 +177,7 @@ void BaseFileRecord::ReadAllAttributes() {
   for (const auto& [key, entry] : attributes_) {
     if (key == Key{kData, {}}) continue;
     Attribute& attribute = *FindAttribute(key);
-    for (uint64_t offset = 0; offset < attribute.Size(); offset += piece.size()) {
+    for (uint64_t offset = 0; offset < attribute.SizeOnDisk(); offset += piece.size()) {
       attribute.Read(offset, uint32_t(piece.size()), piece.data());
     }
   }

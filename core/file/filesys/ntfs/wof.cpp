@@ -18,13 +18,13 @@ constexpr Algorithm kAlgorithms[] = {{4096, CreateXpressDecompressor},
                                      {16384, CreateXpressDecompressor}};
 
 const Algorithm& GetWofFileProviderData(std::span<const uint8_t> reparse_data) {
-  const auto& data = *reinterpret_cast<const OverlayData*>(reparse_data.data());
-  const bool known = reparse_data.size() == sizeof(data) && data.reparse.tag == kOverlay &&
-                     data.reparse.size == sizeof(data) - sizeof(data.reparse) &&
-                     data.provider == 2 && data.provider_version == 1 &&
-                     data.algorithm < std::size(kAlgorithms);
+  const auto* data = reinterpret_cast<const OverlayData*>(reparse_data.data());
+  const bool known = reparse_data.size() == sizeof(*data) && data->reparse.tag == kOverlay &&
+                     data->reparse.size == sizeof(*data) - sizeof(data->reparse) &&
+                     data->provider == 2 && data->provider_version == 1 &&
+                     data->algorithm < std::size(kAlgorithms);
   if (!known) throw Common::Error(kHere.At(), Common::kUnsupportedFileType);
-  return kAlgorithms[data.algorithm];
+  return kAlgorithms[data->algorithm];
 }
 
 }  // namespace

@@ -106,11 +106,22 @@ std::string FindRefused(NtfsVolume& volume) {
   if ((entry ? entry->TakeError() : directory->TakeError()).Code() != Common::kEndOfFile.code) {
     refused += "directory ";
   }
-  const std::unique_ptr<ri_file> file(root->Open(u"file", false));
-  for (int i = 0; i < 2; ++i) {
+  // Each twice, since a refusal must not count as an answer for good.
+  for (const char16_t* name : {u"new", u"newer"}) {
+    const std::unique_ptr<rio_file> file(root->Open(updating{}, u"file", false));
     char byte;
     if (file) file->Read(&byte, 1);
     if (!file || file->TakeError().Code() == Common::kFileCorrupted.code) refused += "file ";
+    root->TakeError();
+    root->CreateDir(name);
+    if (root->TakeError().Code() == Common::kFileCorrupted.code) refused += "new ";
+  }
+  if (const std::unique_ptr<rio_file> file{root->Open(updating{}, u"file", false)}) {
+    ioctl_request bring_streams{RequestCode("IBSI")};
+    file->IOCTL(&bring_streams);
+    if (file->TakeError().Code() == Common::kFileCorrupted.code) refused += "streams ";
+    file->Truncate(5000);
+    if (file->TakeError().Code() == Common::kFileCorrupted.code) refused += "size ";
   }
   return refused;
 }
@@ -141,7 +152,7 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
        [](std::string& bytes) {
          const size_t blocks = FindAttribute(bytes, FindRecord(bytes, u"many"), kIndexAllocation);
          auto& header = At<NonresidentHeader>(bytes, blocks);
-         header.size = header.initialized = header.allocated = uint64_t(1) << 60;
+         header.size = header.initialized = uint64_t(1) << 60;
          const auto* start = reinterpret_cast<const uint8_t*>(&header);
          RunList runs;
          runs.Decode({start + header.pairs_offset, start + header.length}, header.highest_vcn + 1);
@@ -160,7 +171,44 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          const size_t data = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
          --bytes[data + At<NonresidentHeader>(bytes, data).pairs_offset + 1];
        },
-       "file file "},
+       "file file size "},
+      {"a stream claims more than a disk can hold",
+       [](std::string& bytes) {
+         const size_t data = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
+         auto& header = At<NonresidentHeader>(bytes, data);
+         header.name_length = 1;
+         header.size = header.allocated = uint64_t(1) << 62;
+         header.initialized = 0;
+       },
+       "file file streams size "},
+      {"the data of a file are told twice, the second time without the last cluster",
+       [](std::string& bytes) {
+         const size_t record = FindRecord(bytes, u"file");
+         const size_t data = FindAttribute(bytes, record, kData);
+         const uint32_t length = At<AttributeHeader>(bytes, data).length;
+         const size_t end = record + At<RecordHeader>(bytes, record).used;
+         bytes.replace(data, end + length - data,
+                       bytes.substr(data, length) + bytes.substr(data, end - data));
+         auto& second = At<NonresidentHeader>(bytes, data + length);
+         --second.highest_vcn;
+         --bytes[data + length + second.pairs_offset + 1];
+         second.instance = 100;
+         At<RecordHeader>(bytes, record).used += length;
+       },
+       "size "},
+      {"the journal claims nearly 2^64 bytes",
+       [](std::string& bytes) {
+         const size_t data = FindAttribute(bytes, FindRecord(bytes, u"$LogFile"), kData);
+         At<NonresidentHeader>(bytes, data).size = ~uint64_t(0);
+       },
+       "new new size "},
+      {"the volume wants more of each name than a record has room for",
+       [](std::string& bytes) {
+         constexpr char16_t kName[] = u"$FILE_NAME";
+         const size_t place = bytes.find({reinterpret_cast<const char*>(kName), sizeof(kName)});
+         At<AttributeDefinition>(bytes, place).least_size = 5000;
+       },
+       "new new "},
       {"a file without links",
        [](std::string& bytes) { At<RecordHeader>(bytes, FindRecord(bytes, u"file")).links = 0; },
        "file file "},
