@@ -414,6 +414,7 @@ TEST_P(ExtfsMaps, KeepFullLeavesWhenAFileGrows) {
   for (uint64_t i = 0; i < 83; ++i) Write(2 * i, "x");
   Write(200, std::string(3 * kBlock, 'y'));
   const uint64_t full = inode_->GetBlockCount();
+  Free(201, 0);
   Free(201, 1);  // an extent more than the leaf can hold
   const bool has_extents = inode_->Record().flags & extfs::kHasExtents;
   EXPECT_EQ(inode_->GetBlockCount(), full - !has_extents);
