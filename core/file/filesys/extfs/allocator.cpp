@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
@@ -210,17 +211,23 @@ std::vector<uint8_t> ExtfsInodeAllocator::MakeBitmap(uint32_t group) {
   return bitmap;
 }
 
-uint32_t ExtfsInodeAllocator::Allocate() {
-  const uint32_t index = uint32_t(Take(1).block);
+// What lies in the table behind the inodes that were ever in use can be anything. A check would
+// take it for damage, and clear the good ones that share a block with it.
+void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint32_t per_group = driver_.Super().inodes_per_group;
+  const uint32_t per_block = driver_.BytesPerBlock() / driver_.InodeSize();
+  const uint32_t in_group = index % per_group;
   GroupDescriptor& descriptor = driver_.SetGroupDescriptor(index / per_group);
-  // The table is in use up to the new inode.
-  const uint32_t behind = per_group - 1 - index % per_group;
-  if (driver_.HasGroupChecksums() &&
-      behind < driver_.JoinCount(descriptor.unused_inodes, descriptor.unused_inodes_high)) {
-    driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
+  const uint32_t unused =
+      driver_.JoinCount(descriptor.unused_inodes, descriptor.unused_inodes_high);
+  const uint32_t behind = per_group - 1 - in_group;
+  if (!driver_.HasGroupChecksums() || behind >= unused) return;
+  const uint64_t table = driver_.Join(descriptor.inode_table, descriptor.inode_table_high);
+  const uint32_t used = per_group - std::min(unused, per_group);
+  for (uint32_t i = (used + per_block - 1) / per_block; i <= in_group / per_block; ++i) {
+    memset(driver_.GetBlockBuffer(table + i, true).Change(), 0, driver_.BytesPerBlock());
   }
-  return index;
+  driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
 }
 
 void ExtfsInodeAllocator::CountDirectory(uint32_t index, int32_t more) {

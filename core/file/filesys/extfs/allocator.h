@@ -91,7 +91,9 @@ class ExtfsBlockAllocator : public ExtfsObjectAllocator {
 class ExtfsInodeAllocator : public ExtfsObjectAllocator {
  public:
   explicit ExtfsInodeAllocator(ExtfsDriver& driver);
-  uint32_t Allocate();
+  uint32_t Allocate() { return uint32_t(Take(1).block); }
+  // Before a new inode comes into its group's table.
+  void UseTable(uint32_t index);
   // The group of the inode has so many directories more.
   void CountDirectory(uint32_t index, int32_t more);
 

@@ -223,6 +223,20 @@ for n in $(seq 99); do
   [ ! "$done" ] || break
 done)-"},
 
+    // A group's descriptor says that inodes are in use before the table has them.
+    {"KeepFilesBesideOldBytes", R"-(
+seq 999999 | head -c 8M > image; seq 900 > old
+make -t ext4 -b 4096 -E nodiscard image
+seq -f 'put old%g old' 6 | change
+for n in $(seq 99); do
+  cp image cut
+  { seq -f 'put new%g /dev/null' 15; echo flush; } | tr ' ' '\t' |
+    volume change --fail $n+ cut 2> log && break
+  e2fsck -fy cut > log 2>&1 || [ $? = 1 ]
+  volume read cut old6 | cmp - old
+done
+[ $n -gt 4 ])-"},
+
     // Its system counts anew when it finds the volume marked as in use.
     {"LeaveQuotasToACheck", R"-(
 make -t ext4 -b 1024 -O quota image 8M
