@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
@@ -60,8 +61,7 @@ BlockRun ExtfsObjectAllocator::Take(uint64_t wanted) {
 
     uint32_t end = bit + 1;
     while (end < size && end - bit < wanted && !TestBit(bitmap.Data(), end)) ++end;
-    resizer::SetBits(bitmap.Change(FileSystemBufferHolder::kWriteFirst), bit, end, true);
-    UpdateGroup(group, bitmap);
+    SetBits(group, bitmap, bit, end, true);
     cursor_ = base + end < end_ ? base + end : start_;
     return {base + bit, end - bit};
   }
@@ -85,9 +85,7 @@ std::vector<ExtfsObjectAllocator::UsedRun> ExtfsObjectAllocator::GetUsedRuns(uin
 
 void ExtfsObjectAllocator::Free(uint64_t first, uint64_t count) {
   for (UsedRun& run : GetUsedRuns(first, count)) {
-    uint8_t* const bits = run.bitmap.Change();
-    resizer::SetBits(bits, run.first, run.end, false);
-    UpdateGroup(run.group, run.bitmap);
+    SetBits(run.group, run.bitmap, run.first, run.end, false);
   }
 }
 
@@ -100,37 +98,57 @@ uint32_t ExtfsObjectAllocator::GetFreeCount(uint32_t group) const {
   return driver_.JoinCount(descriptor.*fields_.free_count, descriptor.*fields_.free_count_high);
 }
 
+void ExtfsObjectAllocator::SetFreeCount(uint32_t group, uint32_t count) {
+  GroupDescriptor& descriptor = driver_.SetGroupDescriptor(group);
+  driver_.SplitCount(count, descriptor.*fields_.free_count, descriptor.*fields_.free_count_high);
+}
+
+uint64_t ExtfsObjectAllocator::GetBitmapBlock(uint32_t group) const {
+  const GroupDescriptor& descriptor = driver_.GetGroupDescriptor(group);
+  return driver_.Join(descriptor.*fields_.bitmap, descriptor.*fields_.bitmap_high);
+}
+
 FileSystemBufferHolder::BufferRef ExtfsObjectAllocator::GetBitmap(uint32_t group) {
   const GroupDescriptor& descriptor = driver_.GetGroupDescriptor(group);
-  const uint64_t block = driver_.Join(descriptor.*fields_.bitmap, descriptor.*fields_.bitmap_high);
   if (driver_.HasGroupChecksums() && descriptor.flags & fields_.no_bitmap) {
     const std::vector<uint8_t> made = MakeBitmap(group);
     Require(CountClearBits(made.data(), GroupSize(group)) == GetFreeCount(group), kHere.At());
-    BufferRef bitmap = driver_.GetBlockBuffer(block, true);
+    BufferRef bitmap = driver_.GetBlockBuffer(GetBitmapBlock(group), true);
     std::copy(made.begin(), made.end(), bitmap.Change());
     driver_.SetGroupDescriptor(group).flags &= ~fields_.no_bitmap;
-    UpdateGroup(group, bitmap);
+    MarkBufferVerified(bitmap);
     return bitmap;
   }
-  const BufferRef bitmap = driver_.GetBlockBuffer(block);
-  if (driver_.HasMetadataChecksums() && !IsBufferVerified(bitmap)) {
+  const BufferRef bitmap = driver_.GetBlockBuffer(GetBitmapBlock(group));
+  if (IsBufferVerified(bitmap)) return bitmap;
+  if (driver_.HasMetadataChecksums()) {
     const uint32_t stored =
         driver_.JoinCount(descriptor.*fields_.checksum, descriptor.*fields_.checksum_high);
     const uint32_t sum = Checksum(bitmap);
     Require(stored == (driver_.Is64Bit() ? sum : uint16_t(sum)), kHere.At());
-    MarkBufferVerified(bitmap);
   }
+  // From here on the count changes with the bitmap, so it must be right.
+  const uint32_t free_count = CountClearBits(bitmap.Data(), GroupSize(group));
+  if (free_count != GetFreeCount(group)) SetFreeCount(group, free_count);
+  MarkBufferVerified(bitmap);
   return bitmap;
 }
 
-void ExtfsObjectAllocator::UpdateGroup(uint32_t group, const BufferRef& bitmap) {
+void ExtfsObjectAllocator::SetBits(uint32_t group, BufferRef& bitmap, uint32_t from, uint32_t to,
+                                   bool used) {
+  resizer::SetBits(bitmap.Change(used ? FileSystemBufferHolder::kWriteFirst
+                                      : FileSystemBufferHolder::kWriteNormally),
+                   from, to, used);
+  SetFreeCount(group, GetFreeCount(group) + (used ? from - to : to - from));
+}
+
+// A bitmap that has changed is in the cache until it's written.
+void ExtfsObjectAllocator::UpdateChecksum(uint32_t group) {
+  const BufferRef bitmap = driver_.FindBuffer(GetBitmapBlock(group) * driver_.DiskBlocksPerBlock());
+  if (!bitmap || !IsBufferVerified(bitmap)) return;
+  const uint32_t sum = Checksum(bitmap);
   GroupDescriptor& descriptor = driver_.SetGroupDescriptor(group);
-  driver_.SplitCount(CountClearBits(bitmap.Data(), GroupSize(group)),
-                     descriptor.*fields_.free_count, descriptor.*fields_.free_count_high);
-  if (!driver_.HasMetadataChecksums()) return;
-  driver_.SplitCount(Checksum(bitmap), descriptor.*fields_.checksum,
-                     descriptor.*fields_.checksum_high);
-  MarkBufferVerified(bitmap);
+  driver_.SplitCount(sum, descriptor.*fields_.checksum, descriptor.*fields_.checksum_high);
 }
 
 uint32_t ExtfsObjectAllocator::Checksum(const BufferRef& bitmap) const {
@@ -193,17 +211,23 @@ std::vector<uint8_t> ExtfsInodeAllocator::MakeBitmap(uint32_t group) {
   return bitmap;
 }
 
-uint32_t ExtfsInodeAllocator::Allocate() {
-  const uint32_t index = uint32_t(Take(1).block);
+// What lies in the table behind the inodes that were ever in use can be anything. A check would
+// take it for damage, and clear the good ones that share a block with it.
+void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint32_t per_group = driver_.Super().inodes_per_group;
+  const uint32_t per_block = driver_.BytesPerBlock() / driver_.InodeSize();
+  const uint32_t in_group = index % per_group;
   GroupDescriptor& descriptor = driver_.SetGroupDescriptor(index / per_group);
-  // The table is in use up to the new inode.
-  const uint32_t behind = per_group - 1 - index % per_group;
-  if (driver_.HasGroupChecksums() &&
-      behind < driver_.JoinCount(descriptor.unused_inodes, descriptor.unused_inodes_high)) {
-    driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
+  const uint32_t unused =
+      driver_.JoinCount(descriptor.unused_inodes, descriptor.unused_inodes_high);
+  const uint32_t behind = per_group - 1 - in_group;
+  if (!driver_.HasGroupChecksums() || behind >= unused) return;
+  const uint64_t table = driver_.Join(descriptor.inode_table, descriptor.inode_table_high);
+  const uint32_t used = per_group - std::min(unused, per_group);
+  for (uint32_t i = (used + per_block - 1) / per_block; i <= in_group / per_block; ++i) {
+    memset(driver_.GetBlockBuffer(table + i, true).Change(), 0, driver_.BytesPerBlock());
   }
-  return index;
+  driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
 }
 
 void ExtfsInodeAllocator::CountDirectory(uint32_t index, int32_t more) {

@@ -21,6 +21,8 @@ class ExtfsObjectAllocator {
   void CheckInUse(uint64_t first, uint64_t count) { GetUsedRuns(first, count); }
   // All of them or, when it raises, none.
   virtual void Free(uint64_t first, uint64_t count);
+  // Brings the checksum of the group's bitmap into its descriptor, before both are written.
+  void UpdateChecksum(uint32_t group);
 
  protected:
   using BufferRef = FileSystemBufferHolder::BufferRef;
@@ -61,8 +63,11 @@ class ExtfsObjectAllocator {
 
   std::vector<UsedRun> GetUsedRuns(uint64_t first, uint64_t count);
   uint32_t GetFreeCount(uint32_t group) const;
+  void SetFreeCount(uint32_t group, uint32_t count);
+  uint64_t GetBitmapBlock(uint32_t group) const;
   BufferRef GetBitmap(uint32_t group);
-  void UpdateGroup(uint32_t group, const BufferRef& bitmap);
+  // Those from `from` to before `to`.
+  void SetBits(uint32_t group, BufferRef& bitmap, uint32_t from, uint32_t to, bool used);
   uint32_t Checksum(const BufferRef& bitmap) const;
 
   const Fields fields_;
@@ -86,7 +91,9 @@ class ExtfsBlockAllocator : public ExtfsObjectAllocator {
 class ExtfsInodeAllocator : public ExtfsObjectAllocator {
  public:
   explicit ExtfsInodeAllocator(ExtfsDriver& driver);
-  uint32_t Allocate();
+  uint32_t Allocate() { return uint32_t(Take(1).block); }
+  // Before a new inode comes into its group's table.
+  void UseTable(uint32_t index);
   // The group of the inode has so many directories more.
   void CountDirectory(uint32_t index, int32_t more);
 

@@ -161,6 +161,7 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
   EntryPlace place = InsertEntry(name);
   if (directory) driver_.WriteBeforeLosers(place.block);  // files may move there
   AllocatedInode number(driver_);
+  driver_.GetInodeAllocator().UseTable(number.Index());
   const InodeRef inode = driver_.Inodes().Create(number.Index(), *inode_, what);
   if (what.type == kSymbolicLink) inode->SetSymbolicLinkTarget(target);
   if (directory) {

@@ -394,12 +394,16 @@ void ExtentsCut::CutLeaf(ExtentHeader& leaf) {
   std::vector<Extent> rest;
   for (const Extent& extent : Entries<Extent>(std::as_const(leaf))) {
     const auto [before, removed, after] = Exclude(extent, first_, end_);
-    if (LengthOf(before) && LengthOf(after) && LengthOf(removed) && leaf.count == leaf.limit) {
+    if (LengthOf(removed) == 0) {
+      rest.push_back(extent);
+      continue;
+    }
+    if (LengthOf(before) && LengthOf(after) && leaf.count == leaf.limit) {
       // There is no room for both ends, so the blocks stay, and read as zeros.
       if (IsWritten(removed)) zeros_ = {BlockOf(removed), LengthOf(removed)};
       return;
     }
-    if (LengthOf(removed)) released_.Append(BlockOf(removed), LengthOf(removed));
+    released_.Append(BlockOf(removed), LengthOf(removed));
     if (LengthOf(before)) rest.push_back(before);
     if (LengthOf(after)) rest.push_back(after);
   }

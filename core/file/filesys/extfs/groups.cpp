@@ -20,7 +20,6 @@ const GroupDescriptor& ExtfsDriver::GetGroupDescriptor(uint32_t group) const {
 GroupDescriptor& ExtfsDriver::SetGroupDescriptor(uint32_t group) {
   auto& descriptor = const_cast<GroupDescriptor&>(GetGroupDescriptor(group));
   changed_groups_.Set(group);
-  super_changed_ = true;  // it has the sums
   return descriptor;
 }
 

@@ -60,6 +60,10 @@ void ExtfsDriver::WriteGroupDescrs() {
   for (uint32_t group = 0; group < group_count_; ++group) {
     if (!changed_groups_.Test(group)) continue;
     failure.Try([&] {
+      if (HasMetadataChecksums()) {
+        GetBlockAllocator().UpdateChecksum(group);
+        GetInodeAllocator().UpdateChecksum(group);
+      }
       SetGroupDescriptor(group).checksum = GroupDescChecksum(group);
       BufferRef block = GetBlockBuffer(GetDescriptorBlock(group / per_block));
       memcpy(block.Change(kWriteFirst) + group % per_block * descriptor_size_,

@@ -223,6 +223,20 @@ for n in $(seq 99); do
   [ ! "$done" ] || break
 done)-"},
 
+    // A group's descriptor says that inodes are in use before the table has them.
+    {"KeepFilesBesideOldBytes", R"-(
+seq 999999 | head -c 8M > image; seq 900 > old
+make -t ext4 -b 4096 -E nodiscard image
+seq -f 'put old%g old' 6 | change
+for n in $(seq 99); do
+  cp image cut
+  { seq -f 'put new%g /dev/null' 15; echo flush; } | tr ' ' '\t' |
+    volume change --fail $n+ cut 2> log && break
+  e2fsck -fy cut > log 2>&1 || [ $? = 1 ]
+  volume read cut old6 | cmp - old
+done
+[ $n -gt 4 ])-"},
+
     // Its system counts anew when it finds the volume marked as in use.
     {"LeaveQuotasToACheck", R"-(
 make -t ext4 -b 1024 -O quota image 8M
@@ -414,6 +428,7 @@ TEST_P(ExtfsMaps, KeepFullLeavesWhenAFileGrows) {
   for (uint64_t i = 0; i < 83; ++i) Write(2 * i, "x");
   Write(200, std::string(3 * kBlock, 'y'));
   const uint64_t full = inode_->GetBlockCount();
+  Free(201, 0);
   Free(201, 1);  // an extent more than the leaf can hold
   const bool has_extents = inode_->Record().flags & extfs::kHasExtents;
   EXPECT_EQ(inode_->GetBlockCount(), full - !has_extents);
