@@ -74,8 +74,10 @@ class SmallDriver : public Style {
   int location_lookups = 0;
   int renames = 0;
   int refused_rename = 0;  // the nth fails; 0: none
+  int files_opened = 0;
   int file_flushes = 0;
   bool refuse_file_flush = false;
+  bool keeps_open_files = false;  // refuses to remove them
 
  private:
   class File;
@@ -206,7 +208,10 @@ class SmallDriver : public Style {
     void CreateDir(const std::u16string& name) override { Add(name, kDirectory); }
     void Remove(const std::u16string& name) override {
       const uint64_t id = Find(name);
-      if (Entries()[id - 1].type >= kDirectory) Raise(Common::kDeleteFailed);
+      if (Entries()[id - 1].type >= kDirectory ||
+          (driver_.keeps_open_files && driver_.open_files_.contains(id))) {
+        Raise(Common::kDeleteFailed);
+      }
       Entries()[id - 1].name.clear();
     }
     void RemoveDir(const std::u16string& name) override { Entries()[Find(name) - 1].name.clear(); }
@@ -252,7 +257,10 @@ class SmallDriver : public Style {
     FilePtr OpenById(uint64_t id) {
       if (Entries()[id - 1].type >= kDirectory) Raise(Common::kOpenFailed);
       File*& file = driver_.open_files_[id];
-      if (!file) file = new File(driver_, id);
+      if (!file) {
+        file = new File(driver_, id);
+        ++driver_.files_opened;
+      }
       return file;
     }
 

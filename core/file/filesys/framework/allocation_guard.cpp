@@ -1,6 +1,7 @@
 #include "core/file/filesys/framework/allocation_guard.h"
 
 #include <exception>
+#include <memory>
 
 #include "core/common/file_errors.h"
 
@@ -11,10 +12,24 @@ constexpr Common::SourceFile kHere{0xC3D86776D60D9456, "core/file/filesys/mount_
 // Made while there is memory.
 const Common::Error not_enough_memory(kHere.Stored(17, "NewHandlerImpl"), Common::kNotEnoughMemory);
 
+// Kept from one change to the next, so that setting it aside costs no time.
+constexpr size_t kReservedBytes = 64 << 10;
+std::unique_ptr<char[]> reserved;
+
 }  // namespace
 
 void AllocationGuard::NewHandlerImpl() {
   throw not_enough_memory;
+}
+
+std::new_handler ReservedMemoryGuard::SetAside() {
+  if (!reserved && std::get_new_handler() != GiveBack) reserved.reset(new char[kReservedBytes]);
+  return GiveBack;
+}
+
+void ReservedMemoryGuard::GiveBack() {
+  if (!reserved) throw not_enough_memory;
+  reserved.reset();
 }
 
 Common::Error CaughtVolumeError() {

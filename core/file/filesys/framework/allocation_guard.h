@@ -13,6 +13,18 @@ class AllocationGuard : Common::AllocationGuard {
   [[noreturn]] static void NewHandlerImpl();
 };
 
+// The same for a change that nothing should stop any more: the first time that memory is exhausted,
+// the change gets what was set aside for it. Raises the error before the change when there isn't so
+// much. Inside another one it does nothing.
+class ReservedMemoryGuard : Common::AllocationGuard {
+ public:
+  ReservedMemoryGuard() : Common::AllocationGuard(SetAside()) {}
+
+ private:
+  static std::new_handler SetAside();
+  static void GiveBack();
+};
+
 // For a catch-all: the exception being handled, as an error. A standard exception means that a
 // damaged volume got past a driver's checks, a count too large for a container for instance, and
 // becomes "The file is corrupted.".

@@ -171,8 +171,13 @@ class FileSystemBufferHolder::BufferRef {
   // Changed, and the disk gets it after all others. What moves here from another run would be in
   // neither of them for a moment: flush before.
   bool IsWrittenLast() const { return buffer_->dirty && buffer_->order == kWriteLast; }
-  // The same for what takes something over, and so mustn't lose anything else before a flush.
-  bool IsWrittenBeforeLast() const { return buffer_->dirty && buffer_->order == kWriteBeforeLast; }
+  // Whether a change for which the order counts can go to the disk there, or only after a flush of
+  // earlier ones, which have another place in the order. A new run goes first in any case.
+  bool MayGo(WriteOrder wanted) const {
+    const WriteOrder order = buffer_->order;
+    return !buffer_->dirty || buffer_->is_new || order == wanted ||
+           (order != kWriteFirst && order < kWriteBeforeLast);
+  }
 
   // 16 bytes for the owner's notes on the run, such as a checksum that was verified. They are 0
   // when the run is loaded, and go with it.

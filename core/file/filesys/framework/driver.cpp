@@ -44,10 +44,39 @@ void FileSystemDriver::BeginChange() {
 void FileSystemDriver::Flush() {
   FirstFailure failure;
   failure.Add(std::exchange(kept_failure_, Common::NoError));
-  for (FileObject& file : written_files_) failure.Try([&] { file.Flush(); });
+  for (auto next = written_files_.begin(); next != written_files_.end();) {
+    FileObject& file = *next++;
+    failure.Try([&] { Save(file); });
+  }
   failure.Try([&] { FlushBuffers(); });
   failure.Try([&] { FlushDisk(); });
   failure.Raise();
+}
+
+// The list holds a reference to each file.
+void FileSystemDriver::KeepUntilSaved(FileObject& file) {
+  if (!file.is_linked()) intrusive_ptr_add_ref(&file);
+  file.MoveToFront(written_files_);
+}
+
+void FileSystemDriver::Release(FileObject& file) {
+  file.unlink();
+  intrusive_ptr_release(&file);
+}
+
+void FileSystemDriver::Save(FileObject& file) {
+  file.Flush();
+  if (file.writers_ == 0) Release(file);
+}
+
+// Returns whether it was of use for any.
+bool FileSystemDriver::SaveClosedFiles() {
+  bool saved = false;
+  for (auto next = written_files_.begin(); next != written_files_.end();) {
+    FileObject& file = *next++;
+    if (file.writers_ == 0) saved |= Run([&] { Save(file); }).Code() == 0;
+  }
+  return saved;
 }
 
 bool FileSystemDriver::FlushAtEnd() noexcept {
@@ -158,7 +187,14 @@ void FileSystemDriver::TrimDirectories(DirectoryObject& keep) {
   }
 }
 
+// Files need their directories. What can't be saved now is lost.
 void FileSystemDriver::ClearDirectoryCache() {
+  SaveClosedFiles();
+  SaveClosedFiles();
+  while (!written_files_.empty()) {
+    needs_check_ = true;
+    Run([&] { Release(written_files_.front()); });
+  }
   directories_.clear();
 }
 

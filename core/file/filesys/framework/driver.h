@@ -184,11 +184,12 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Whether some of it waits for that.
   bool IsFreedLater(uint32_t kind, uint64_t first, uint64_t count = 1) const;
 
-  // Makes a change that nothing should stop any more: all that can fail was read and held before.
-  // When it does, half of it may be done. The volume then takes no more changes, and must stay
-  // marked as in use, so that its own system checks it.
+  // Makes a change that nothing should stop any more: all that can fail was read and held before,
+  // and memory is set aside for it. When it fails all the same, half of it may be done. The volume
+  // then takes no more changes, and must stay marked as in use, so that its own system checks it.
   template <class Operation>
   void Complete(Operation&& operation) {
+    const ReservedMemoryGuard guard;
     try {
       operation();
     } catch (...) {
@@ -202,8 +203,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // those behind it in the order, and stays changed like them.
   void WriteBuffers();
   // For something that moves from one cached run to another: what follows changes both, and the
-  // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier moves
-  // went the other way round; when that fails, nothing may move.
+  // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier changes
+  // want another order; when that fails, nothing may move.
   void WriteBefore(BufferRef& taker, BufferRef& loser);
   // The same for a change of one run alone: what moves next may rely on what the run gains, such as
   // a new directory's name, or has left what it loses, such as a removed directory's.
@@ -237,6 +238,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   DirectoryObject* LookupDirectory(const std::u16string& path);
   // The same from a directory on, with a path such as u"boot/efi".
   DirectoryObject* LookupDirectory(DirectoryObject& from, const std::u16string& path);
+  // For the destructor. Before, it saves what it still can of files that were closed.
   void ClearDirectoryCache();
 
   // --- Changes that concern several directories, for the handles, which pass the write gate
@@ -279,12 +281,16 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // possible, which is always so far.
   void VirtualJournalReplay(uint32_t type_mask);
 
-  // The same as Run for an operation that can be tried again when the disk was full: what was
-  // removed before may have been waiting to become free.
+  // The same as Run for an operation that can be tried again. When the disk was full, what was
+  // removed before may have been waiting to become free. And a file that couldn't be saved when it
+  // was closed is in the way of many changes until it is.
   template <class Operation>
   Common::Error RunWithSpace(Operation&& operation) {
     const Common::Error error = Run(operation);
-    return error.Code() == Common::kDiskFull.code && FreeSpace() ? Run(operation) : error;
+    if (error.Code() == 0) return error;
+    const bool may_help =
+        SaveClosedFiles() | (error.Code() == Common::kDiskFull.code && FreeSpace());
+    return may_help ? Run(operation) : error;
   }
 
   // Runs one public operation on the volume, with the driver locked and exhausted memory turned
@@ -320,6 +326,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
+  void KeepUntilSaved(FileObject& file);
+  void Release(FileObject& file);
+  void Save(FileObject& file);
+  bool SaveClosedFiles();
   void RenameFile(DirectoryObject& from, const std::u16string& name, DirectoryObject& to,
                   const std::u16string& new_name);
   // Null when no file has the name.
@@ -348,7 +358,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   std::map<uint64_t, std::unique_ptr<DirectoryObject>> directories_;
   LRUList<DirectoryObject>::Head recent_directories_;
   std::map<std::u16string, uint64_t> known_paths_;  // u"boot/efi" to the directory's id
-  LRUList<FileObject>::Head written_files_;         // open for writing
+  LRUList<FileObject>::Head written_files_;         // open for writing, or not saved since
 };
 
 using FileSystemDriverRef = boost::intrusive_ptr<FileSystemDriver>;

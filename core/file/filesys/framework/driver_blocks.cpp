@@ -132,18 +132,18 @@ void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, u
 
 void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
   if (taker.FirstBlock() == loser.FirstBlock()) return;
-  if (taker.IsWrittenLast() || loser.IsWrittenBeforeLast()) FlushBuffers();
+  if (!taker.MayGo(kWriteBeforeLast) || !loser.MayGo(kWriteLast)) FlushBuffers();
   taker.Change(kWriteBeforeLast);
   loser.Change(kWriteLast);
 }
 
 void FileSystemDriver::WriteBeforeLosers(BufferRef& taker) {
-  if (taker.IsWrittenLast()) FlushBuffers();
+  if (!taker.MayGo(kWriteBeforeLast)) FlushBuffers();
   taker.Change(kWriteBeforeLast);
 }
 
 void FileSystemDriver::WriteAfterTakers(BufferRef& loser) {
-  if (loser.IsWrittenBeforeLast()) FlushBuffers();
+  if (!loser.MayGo(kWriteLast)) FlushBuffers();
   loser.Change(kWriteLast);
 }
 

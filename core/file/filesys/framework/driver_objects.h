@@ -63,7 +63,8 @@ inline constexpr uint64_t kHole = UINT64_MAX;
 
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
 // registered object, and the destructor takes it out again. It ends with its last holder: the
-// streams on it, and whoever else needs the file.
+// streams on it, the framework as long as what was written isn't saved, and whoever else needs the
+// file.
 class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileObject> {
  public:
   virtual uint64_t Size() = 0;
@@ -80,6 +81,9 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
   virtual void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
   virtual void Truncate(uint64_t size);
   virtual void SetTime(int64_t modification, int64_t creation, int64_t access);
+  // Brings into the cache what the object keeps to itself. The cache goes to the disk at any time,
+  // while the file is open too, and must be sound there without it. After a failure it's called
+  // again until it succeeds, and then does what is missing.
   virtual void Flush() {}
 
   // "ALCM" and "SFTM". A driver handles its own codes and passes on the others.
@@ -97,6 +101,7 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
 
  private:
   friend FileReference;
+  friend FileSystemDriver;
   // Counts of the streams: all, those that write, those that deny writing to others.
   uint32_t streams_ = 0;
   uint32_t writers_ = 0;

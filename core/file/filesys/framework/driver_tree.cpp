@@ -105,6 +105,8 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
   if (FindDirectoryId(to, new_name)) {
     throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
   }
+  // What open files keep to themselves must be there before the old file loses its name.
+  for (FileObject& file : written_files_) file.Flush();
   if (from.Replace(name, &to, new_name)) return;
 
   FlushBuffers();  // the new file is there before the old one loses its name

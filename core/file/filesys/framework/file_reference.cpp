@@ -26,7 +26,7 @@ FileSystemDriver::FileReference::FileReference(FileSystemDriver& driver, FilePtr
     throw Common::Error(kHere.Stored(1178), Common::kOpenFailed);
   }
   ++file_->streams_;
-  if (write && file_->writers_++ == 0) file_->MoveToFront(driver.written_files_);
+  if (write && file_->writers_++ == 0) driver.KeepUntilSaved(*file_);
   if (!shareWrite) ++file_->write_denials_;
 }
 
@@ -34,10 +34,8 @@ FileSystemDriver::FileReference::~FileReference() {
   --file_->streams_;
   if (!share_write_) --file_->write_denials_;
   if (write_ && --file_->writers_ == 0) {
-    file_->unlink();
-    // Once more if it fails, since nobody can try again.
-    const auto flush = [&] { return driver_->Run([&] { file_->Flush(); }); };
-    if (flush().Code() != 0) driver_->KeepFailure(flush());
+    const Common::Error error = driver_->Run([&] { driver_->Save(*file_); });
+    if (error.Code() != 0) driver_->KeepFailure(error);
   }
   driver_->Run([&] { file_.reset(); });
 }
@@ -93,14 +91,19 @@ void FileSystemDriver::FileReference::ScheduleReadAhead(uint64_t offset, uint64_
 void FileSystemDriver::FileReference::Write(const void* from, uint32_t count, uint32_t* written) {
   *written = 0;
   if (HasError()) return;
-  Run([&] {
-    driver_->BeginChange();
-    driver_->MakeRoom(count);
-    file_->Write(from, position_, count, written);
-  });
-  position_ += *written;
-  // The short count tells of a full disk.
-  if (lastError.Code() == Common::kDiskFull.code) TakeError();
+  const auto write = [&] {
+    uint32_t done = 0;
+    Run([&] {
+      driver_->BeginChange();
+      file_->Write(static_cast<const char*>(from) + *written, position_, count - *written, &done);
+    });
+    *written += done;
+    position_ += done;
+    // The short count tells of a full disk.
+    if (lastError.Code() == Common::kDiskFull.code) TakeError();
+  };
+  write();
+  if (*written < count && !HasError() && driver_->FreeSpace()) write();
 }
 
 void FileSystemDriver::FileReference::Flush() {
@@ -108,7 +111,8 @@ void FileSystemDriver::FileReference::Flush() {
 }
 
 void FileSystemDriver::FileReference::Truncate(uint64_t size) {
-  Run([&] {
+  if (HasError()) return;
+  lastError = driver_->RunWithSpace([&] {
     driver_->BeginChange();
     driver_->MakeRoom(size - std::min(size, file_->Size()));
     file_->Truncate(size);

@@ -158,6 +158,38 @@ TEST_F(BlockCache, WritesInTheOrderThatTheChangesGive) {
             (std::vector<Request>{{Fdisk::kWrite, 40, 1}, flush, {Fdisk::kWrite, 33, 1}, flush}));
 }
 
+// What loses something mustn't go first, even if an earlier change wants that.
+TEST_F(BlockCache, BringsTheTakerToTheDiskBeforeTheLoser) {
+  for (const bool takes : {false, true}) {
+    BufferRef changed = driver.GetBuffer(3, 1);
+    BufferRef other = driver.GetBuffer(5, 1);
+    changed.Change(Driver::kWriteFirst);
+    driver.WriteBefore(takes ? changed : other, takes ? other : changed);
+    disk.logs_writes = true;
+    disk.log.clear();
+    driver.Flush();
+    ASSERT_EQ(disk.log.size(), 2u);
+    EXPECT_EQ(disk.log[0].offset, (takes ? 33 : 35) * 512u);
+  }
+}
+
+// So that no half of a change reaches the disk.
+TEST_F(BlockCache, LetsAChangeCompleteWhenMemoryRunsOut) {
+  const auto run_out = [] { std::get_new_handler()(); };
+  driver.Run([&] {
+    driver.Complete([&] { driver.Complete(run_out); });
+    EXPECT_FALSE(driver.NeedsCheck());
+    EXPECT_EQ(Failure([&] {
+                driver.Complete([&] {
+                  run_out();
+                  run_out();
+                });
+              }).Code(),
+              Common::kNotEnoughMemory.code);
+    EXPECT_TRUE(driver.NeedsCheck());
+  });
+}
+
 // The volume frees what it's told to, and notes it in block 0.
 struct FreeingDriver : Driver {
   using Driver::Driver;

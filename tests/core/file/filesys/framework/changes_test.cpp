@@ -63,8 +63,12 @@ TYPED_TEST_SUITE(VolumeChanges, Styles);
 const std::string kMissing = std::to_string(Common::kFileNotFound.code);
 
 TYPED_TEST(VolumeChanges, AFileTakesAnothersPlace) {
-  this->root->Rename(u"new", u"old");
-  EXPECT_EQ(this->Code(), 0u);
+  {
+    const std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"new", true));
+    this->root->Rename(u"new", u"old");
+    EXPECT_EQ(this->Code(), 0u);
+    EXPECT_EQ(this->driver->file_flushes, 1) << "all of it must be there";
+  }
   EXPECT_EQ(this->Read(u"old"), "new");
   EXPECT_EQ(this->List(), "boot old ");
 }

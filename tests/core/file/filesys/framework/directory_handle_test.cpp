@@ -270,6 +270,30 @@ TYPED_TEST(DirectoryHandles, FlushAllAndTellOfEachFailureOnce) {
   EXPECT_EQ(flush(), 0u);
 }
 
+// The driver's object alone has what the disk didn't take.
+TYPED_TEST(DirectoryHandles, KeepAFileUntilItIsSaved) {
+  const auto write = [&] {
+    this->driver->refuse_file_flush = true;
+    const std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"note", false));
+    file->Write("a", 1);
+  };
+  write();
+  write();  // nobody has it open
+  EXPECT_EQ(this->driver->files_opened, 1) << "it's still the same object";
+  this->driver->keeps_open_files = true;
+  this->root->Remove(u"note");
+  EXPECT_EQ(this->root->TakeError().Code(), Common::kDeleteFailed.code);
+  this->driver->refuse_file_flush = false;
+  this->root->Remove(u"note");
+  EXPECT_EQ(this->root->TakeError().Code(), 0u);
+
+  // The unmount gives up.
+  std::unique_ptr<rio_file>(this->root->Create(u"note", false))->Write("b", 1);
+  write();
+  this->root.reset();
+  this->driver.reset();
+}
+
 // As on a volume that Linux wrote: the way leads through the directory that was spelled.
 TYPED_TEST(DirectoryHandles, FindNamesAsTheyWereSpelled) {
   SmallTree tree = Tree();
@@ -313,8 +337,7 @@ TEST(ReadAhead, OrdersOneRunAfterTheOther) {
   MemoryDisk memory(Contents());
   Prefetching disk(memory);
   // With a hole between two pieces.
-  const SmallTree tree{
-      {{u"file", 0, kPlainFile, 13 * 512 + 4, {{8, 4}, {kHole, 8}, {20, 4}}}}};
+  const SmallTree tree{{{u"file", 0, kPlainFile, 13 * 512 + 4, {{8, 4}, {kHole, 8}, {20, 4}}}}};
   const FileSystemDriverRef driver = new SmallDriver<FileSystemDriverPosix>(&disk, 0, 64, tree);
   const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
   const std::unique_ptr<ri_file> file(root->Open(u"file", false));
