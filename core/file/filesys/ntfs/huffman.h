@@ -19,7 +19,7 @@ class BitReader {
   void Fill() {
     if (end_ - next_ >= 2) {
       bits_ |= uint32_t(next_[0] | next_[1] << 8) << 16 >> count_;
-      next_ += (~count_ & 16) / 8;
+      next_ += (~count_ & 16) / 8;  // unless 16 bits were ready without it
       count_ |= 16;
     } else if (next_ != end_ && count_ < 16) {  // the last byte of an odd number is a high one
       bits_ |= uint32_t(*next_++) << 24 >> count_;
@@ -54,7 +54,7 @@ class BitReader {
 
   const uint8_t* next_ = nullptr;
   const uint8_t* end_ = nullptr;
-  uint32_t bits_ = 0;  // from the highest on; zeros behind the last
+  uint32_t bits_ = 0;  // from the highest on; behind them may stand what isn't due yet
   uint32_t count_ = 0;
 };
 
