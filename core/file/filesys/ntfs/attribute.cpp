@@ -77,8 +77,11 @@ bool Attribute::ReadPart() {
   if (!header) return false;
   const auto& part = static_cast<const NonresidentHeader&>(*header);
   Require(header->nonresident && part.lowest_vcn == runs_.End(), kHere.At());
+  const uint64_t end = part.highest_vcn + 1;
+  Require(end <= INT64_MAX / driver_.ClusterSize(), kHere.At());  // so that bytes fit into 64 bits
   const auto* start = reinterpret_cast<const uint8_t*>(header);
-  runs_.Decode({start + part.pairs_offset, start + header->length}, part.highest_vcn + 1);
+  runs_.Decode({start + part.pairs_offset, start + header->length}, end,
+               driver_.VolumeSize() / driver_.SectorsPerCluster());
   ++parts_read_;
   return true;
 }

@@ -15,26 +15,12 @@ void BitReader::RaiseDamage() {
   throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
-void BitReader::FillWord() {
-  const bool half = end_ - next_ == 1;  // the last byte of an odd number is a high one
-  const uint32_t word = half ? next_[0] << 8 : next_[0] | next_[1] << 8;
-  next_ += half ? 1 : 2;
-  bits_ |= word << (16 - count_);
-  count_ += half ? 8 : 16;
-}
-
 void BitReader::Align() {
   Fill();
   Skip(count_ % 16 ? count_ % 16 : std::min(count_, 16u));
   next_ -= count_ / 8;
   bits_ = 0;
   count_ = 0;
-}
-
-std::span<const uint8_t> BitReader::ReadBytes(uint32_t count) {
-  if (count > uint32_t(end_ - next_)) RaiseDamage();
-  next_ += count;
-  return {next_ - count, count};
 }
 
 void HuffmanCode::Build(std::span<const uint8_t> lengths) {
@@ -59,19 +45,18 @@ void HuffmanCode::Build(std::span<const uint8_t> lengths) {
   uint32_t symbol = 0;
   for (uint32_t length = 1; length <= kQuickBits; ++length) {
     for (; symbol < places[length]; ++symbol) {
-      entry = std::fill_n(entry, 1 << (kQuickBits - length), symbols_[symbol] << 4 | length);
+      entry = std::fill_n(entry, 1 << (kQuickBits - length), symbols_[symbol] << 5 | length);
     }
   }
   std::fill(entry, quick_.end(), 0);
 }
 
-uint32_t HuffmanCode::ReadLongSymbol(BitReader& bits) const {
-  const uint32_t next = bits.Peek();
+uint32_t HuffmanCode::FindLongCode(uint32_t next) const {
   uint32_t length = kQuickBits + 1;
   while (length <= kMaxLength && next >= ends_[length]) ++length;
   if (length > kMaxLength) throw Common::Error(kHere.At(), Common::kFileCorrupted);  // empty
-  bits.Skip(length);
-  return symbols_[shorter_[length] + ((next - ends_[length - 1]) >> (kMaxLength - length))];
+  const uint32_t place = shorter_[length] + ((next - ends_[length - 1]) >> (kMaxLength - length));
+  return symbols_[place] << 5 | length;
 }
 
 }  // namespace ntfs

@@ -14,9 +14,17 @@ class BitReader {
   explicit BitReader(std::span<const uint8_t> source)
       : next_(source.data()), end_(source.data() + source.size()) {}
 
-  // Makes 16 bits ready, or all that are left.
+  // Makes 16 bits ready, or all that are left. The next word is put in place even when it isn't due
+  // yet, which does no harm and saves asking.
   void Fill() {
-    if (count_ < 16 && next_ != end_) FillWord();
+    if (end_ - next_ >= 2) {
+      bits_ |= uint32_t(next_[0] | next_[1] << 8) << 16 >> count_;
+      next_ += (~count_ & 16) / 8;  // unless 16 bits were ready without it
+      count_ |= 16;
+    } else if (next_ != end_ && count_ < 16) {  // the last byte of an odd number is a high one
+      bits_ |= uint32_t(*next_++) << 24 >> count_;
+      count_ += 8;
+    }
   }
   uint32_t Count() const { return count_; }      // of the bits that are ready
   uint32_t Peek() const { return bits_ >> 16; }  // the next 16, with zeros behind the last
@@ -34,15 +42,19 @@ class BitReader {
 
   // Goes on at the next word, past a whole one where a word has just ended.
   void Align();
-  std::span<const uint8_t> ReadBytes(uint32_t count);
+  std::span<const uint8_t> ReadBytes(uint32_t count) {
+    if (count > uint32_t(end_ - next_)) RaiseDamage();
+    bits_ &= ~(~0u >> count_);  // without what isn't due
+    next_ += count;
+    return {next_ - count, count};
+  }
 
  private:
-  void FillWord();
   [[noreturn]] static void RaiseDamage();
 
   const uint8_t* next_ = nullptr;
   const uint8_t* end_ = nullptr;
-  uint32_t bits_ = 0;  // from the highest on; zeros behind the last
+  uint32_t bits_ = 0;  // from the highest on; behind them may stand what isn't due yet
   uint32_t count_ = 0;
 };
 
@@ -60,16 +72,16 @@ class HuffmanCode {
   uint32_t ReadSymbol(BitReader& bits) const {
     bits.Fill();
     const uint32_t next = bits.Peek();
-    const uint32_t entry = quick_[next >> (16 - kQuickBits)];
-    if (entry == 0) return ReadLongSymbol(bits);
-    bits.Skip(entry & 15);
-    return entry >> 4;
+    uint32_t entry = quick_[next >> (16 - kQuickBits)];
+    if (entry == 0) entry = FindLongCode(next);
+    bits.Skip(entry & 31);
+    return entry >> 5;
   }
 
  private:
   static constexpr uint32_t kQuickBits = 10;
 
-  uint32_t ReadLongSymbol(BitReader& bits) const;
+  uint32_t FindLongCode(uint32_t next) const;
 
   std::array<uint16_t, 1 << kQuickBits>
       quick_;                          // symbol and length by the next bits; 0: a longer one

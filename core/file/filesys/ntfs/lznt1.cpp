@@ -39,7 +39,7 @@ void DecompressChunk(std::span<const uint8_t> source, std::span<uint8_t> window)
       const size_t length = (copy & ((1 << length_bits) - 1)) + 3;
       if (distance > written) throw Common::Error(kHere.At(), Common::kFileCorrupted);
       const size_t fitting = std::min<size_t>(length, to_end - to);
-      CopyMatch(to, distance, fitting);
+      CopyMatch(to, distance, fitting, to_end);
       to += fitting;
     }
   }

@@ -29,18 +29,25 @@ constexpr auto kSlotBases = [] {
   return bases;
 }();
 
+// What the end of the input cuts off counts as zeros; the next symbol tells that it has ended.
+inline uint32_t ReadField(BitReader& bits, uint32_t count) {
+  bits.Fill();
+  const uint32_t value = bits.Peek() >> (16 - count);
+  bits.Skip(std::min(count, bits.Count()));
+  return value;
+}
+
 class Decompressor : public WofDecompressor {
  public:
   void DecompressImpl(std::span<const uint8_t> source, std::span<uint8_t> target) override;
 
  private:
   void Reset(std::span<const uint8_t> source);
-  uint32_t ReadField(uint32_t count);
   void ReadBlock();
   void ReadUncompressedBlock(uint32_t size);
   void ReadCompressedBlock(uint32_t size, bool aligned);
   void ReadTree(std::span<uint8_t> lengths);
-  uint32_t ReadDistance(uint32_t slot, bool aligned);
+  uint32_t ReadDistance(BitReader& bits, uint32_t slot, bool aligned);
 
   BitReader bits_;
   std::span<uint8_t> target_;
@@ -63,17 +70,9 @@ void Decompressor::Reset(std::span<const uint8_t> source) {
   length_lengths_.fill(0);
 }
 
-// What the end of the input cuts off counts as zeros; the next symbol tells that it has ended.
-uint32_t Decompressor::ReadField(uint32_t count) {
-  bits_.Fill();
-  const uint32_t value = bits_.Peek() >> (16 - count);
-  bits_.Skip(std::min(count, bits_.Count()));
-  return value;
-}
-
 void Decompressor::ReadTree(std::span<uint8_t> lengths) {
   std::array<uint8_t, 20> pretree_lengths;
-  for (uint8_t& length : pretree_lengths) length = uint8_t(ReadField(4));
+  for (uint8_t& length : pretree_lengths) length = uint8_t(ReadField(bits_, 4));
   pretree_.Build(pretree_lengths);
   const auto changed = [&](size_t at, uint32_t difference) {
     return uint8_t((lengths[at] + 17 - difference) % 17);
@@ -85,11 +84,11 @@ void Decompressor::ReadTree(std::span<uint8_t> lengths) {
     if (symbol < 17) {
       length = changed(i, symbol);
     } else if (symbol == 17) {
-      run = 4 + ReadField(4);
+      run = 4 + ReadField(bits_, 4);
     } else if (symbol == 18) {
-      run = 20 + ReadField(5);
+      run = 20 + ReadField(bits_, 5);
     } else {
-      run = 4 + ReadField(1);
+      run = 4 + ReadField(bits_, 1);
       const uint32_t difference = pretree_.ReadSymbol(bits_);
       Require(difference < 17, kHere.At());
       length = changed(i, difference);
@@ -101,8 +100,8 @@ void Decompressor::ReadTree(std::span<uint8_t> lengths) {
 }
 
 void Decompressor::ReadBlock() {
-  const uint32_t type = ReadField(3);
-  const uint32_t size = ReadField(1) ? kMaxChunkSize : ReadField(16);
+  const uint32_t type = ReadField(bits_, 3);
+  const uint32_t size = ReadField(bits_, 1) ? kMaxChunkSize : ReadField(bits_, 16);
   Require(type >= kVerbatim && type <= kUncompressed, kHere.At());
   Require(size <= target_.size() - position_, kHere.At());
   type == kUncompressed ? ReadUncompressedBlock(size)
@@ -120,7 +119,7 @@ void Decompressor::ReadUncompressedBlock(uint32_t size) {
   if (size % 2 && position_ < target_.size()) bits_.ReadBytes(1);
 }
 
-uint32_t Decompressor::ReadDistance(uint32_t slot, bool aligned) {
+uint32_t Decompressor::ReadDistance(BitReader& bits, uint32_t slot, bool aligned) {
   if (slot < recent_.size()) {
     std::swap(recent_[0], recent_[slot]);
     return recent_[0];
@@ -128,10 +127,10 @@ uint32_t Decompressor::ReadDistance(uint32_t slot, bool aligned) {
   const uint32_t count = FooterBits(slot);
   uint32_t footer;
   if (aligned && count >= 3) {
-    footer = ReadField(count - 3) << 3;
-    footer += aligned_.ReadSymbol(bits_);
+    footer = ReadField(bits, count - 3) << 3;
+    footer += aligned_.ReadSymbol(bits);
   } else {
-    footer = ReadField(count);
+    footer = ReadField(bits, count);
   }
   recent_ = {kSlotBases[slot] + footer - 2, recent_[0], recent_[1]};
   return recent_[0];
@@ -140,7 +139,7 @@ uint32_t Decompressor::ReadDistance(uint32_t slot, bool aligned) {
 void Decompressor::ReadCompressedBlock(uint32_t size, bool aligned) {
   if (aligned) {
     std::array<uint8_t, 8> lengths;
-    for (uint8_t& length : lengths) length = uint8_t(ReadField(3));
+    for (uint8_t& length : lengths) length = uint8_t(ReadField(bits_, 3));
     aligned_.Build(lengths);
   }
   ReadTree(std::span(main_lengths_).first(256));
@@ -149,20 +148,26 @@ void Decompressor::ReadCompressedBlock(uint32_t size, bool aligned) {
   ReadTree(length_lengths_);
   length_.Build(length_lengths_);
 
-  const uint32_t end = position_ + size;
-  while (position_ < end) {
-    const uint32_t symbol = main_.ReadSymbol(bits_);
+  BitReader bits = bits_;  // of its own, so that it stays in registers
+  uint8_t* const start = target_.data();
+  uint8_t* to = start + position_;
+  uint8_t* const end = to + size;
+  while (to < end) {
+    const uint32_t symbol = main_.ReadSymbol(bits);
     if (symbol < 256) {
-      target_[position_++] = uint8_t(symbol);
+      *to++ = uint8_t(symbol);
       continue;
     }
     uint32_t length = (symbol & 7) + 2;
-    if (length == 7 + 2) length += length_.ReadSymbol(bits_);
-    const uint32_t distance = ReadDistance((symbol - 256) >> 3, aligned);
-    Require(distance - 1 < position_ && length <= end - position_, kHere.At());  // nor 0 bytes back
-    CopyMatch(target_.data() + position_, distance, length);
-    position_ += length;
+    if (length == 7 + 2) length += length_.ReadSymbol(bits);
+    const uint32_t distance = ReadDistance(bits, (symbol - 256) >> 3, aligned);
+    Require(distance - 1 < uint32_t(to - start), kHere.At());  // 0 is none
+    Require(length <= uint32_t(end - to), kHere.At());
+    CopyMatch(to, distance, length, end);
+    to += length;
   }
+  bits_ = bits;
+  position_ += size;
 }
 
 // Compressors turn the relative targets of x86 calls into absolute ones, which repeat more often.

@@ -82,7 +82,7 @@ std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
 
 // A pair is a byte with the sizes of two numbers, the run's length and its distance from the run
 // before. Holes have no distance.
-void RunList::Decode(Bytes pairs, uint64_t end) {
+void RunList::Decode(Bytes pairs, uint64_t end, uint64_t clusters) {
   constexpr uint32_t kMostBytes = 8;
   Require(end >= End(), kHere.At());
   uint64_t missing = end - End();
@@ -100,6 +100,7 @@ void RunList::Decode(Bytes pairs, uint64_t end) {
     if (lcn_size) {
       const int64_t distance = DecodeNumber(pairs.subspan(1 + length_size, lcn_size));
       Require(!__builtin_add_overflow(lcn, distance, &lcn) && lcn >= 0, kHere.At());
+      Require(uint64_t(lcn) + uint64_t(length) <= clusters, kHere.At());
     }
     if (length) found.emplace_back(lcn_size ? uint64_t(lcn) : kHole, length);
     missing -= uint64_t(length);

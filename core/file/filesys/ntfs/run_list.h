@@ -25,8 +25,9 @@ class RunList {
   uint64_t End() const { return runs_.empty() ? 0 : runs_.back().End(); }
   const Run& Find(uint64_t vcn) const;  // must be below the end
 
-  // Adds what mapping pairs tell. They must end at the VCN given, else "The file is corrupted.".
-  void Decode(Bytes pairs, uint64_t end);
+  // Adds what mapping pairs tell. They must end at the VCN given, and lie on a volume of so many
+  // clusters, else "The file is corrupted.".
+  void Decode(Bytes pairs, uint64_t end, uint64_t clusters = UINT64_MAX);
   // Joined with the last run if it continues that.
   void Append(uint64_t lcn, uint64_t length);
   // Drops what lies behind this VCN, and returns it.

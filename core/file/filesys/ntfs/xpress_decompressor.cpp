@@ -48,18 +48,20 @@ void Decompressor::DecompressImpl(std::span<const uint8_t> source, std::span<uin
   Require(source.size() >= kTableSize + 4, kHere.At());
   ReadSymbols(source.first(kTableSize));
   BitReader bits(source.subspan(kTableSize));
-  for (size_t position = 0; position < target.size();) {
+  uint8_t* to = target.data();
+  uint8_t* const end = to + target.size();
+  while (to < end) {
     const uint32_t symbol = code_.ReadSymbol(bits);
     if (symbol < 256) {
-      target[position++] = uint8_t(symbol);
+      *to++ = uint8_t(symbol);
       continue;
     }
     const uint32_t length = ReadMatchLength(symbol, bits);
     const uint32_t distance_bits = (symbol - 256) >> 4;
     const uint32_t distance = (1 << distance_bits) + bits.Read(distance_bits);
-    Require(distance <= position && length <= target.size() - position, kHere.At());
-    CopyMatch(target.data() + position, distance, length);
-    position += length;
+    Require(distance <= size_t(to - target.data()) && length <= size_t(end - to), kHere.At());
+    CopyMatch(to, distance, length, end);
+    to += length;
   }
 }
 

@@ -64,15 +64,15 @@ bool XFSDriver::ExtentLocator::FindInTree(uint64_t first, uint64_t end, Piece& p
   }
 
   // What is left of the leaf may all be reserved, or lie before the blocks. Since each leaf must
-  // begin behind the one before it, no chain of them is endless.
+  // begin behind the start of the one before it, no chain of them is endless.
   while (true) {
     const auto extents = Extents(node.records, node.count);
     if (FindExtentInList(extents, first, end, piece)) return true;
-    const uint64_t last = extents.back().FileBlock();
+    const uint64_t start = extents.front().FileBlock();
     const uint64_t sibling = block.At<TreeBlock>(0).right_sibling;
     if (extents.back().End() >= end || sibling == kNoSibling) return false;
     block = ReadNode(sibling, 0, node);
-    Require(Extents(node.records, 1)[0].FileBlock() > last, kHere.At());
+    Require(Extents(node.records, 1)[0].FileBlock() > start, kHere.At());
   }
 }
 

@@ -95,6 +95,24 @@ size_t FindAttribute(std::string& bytes, size_t record, uint32_t type) {
   return place;
 }
 
+// Makes room within a record.
+void Insert(std::string& bytes, size_t record, size_t place, uint32_t count) {
+  little_uint32_t& used = At<RecordHeader>(bytes, record).used;
+  memmove(&bytes[place + count], &bytes[place], record + used - place);
+  used += count;
+}
+
+// Gives the file other runs, up to this VCN.
+void SetRuns(std::string& bytes, const std::string& pairs, uint64_t end) {
+  const size_t record = FindRecord(bytes, u"file");
+  const size_t data = FindAttribute(bytes, record, kData);
+  auto& header = At<NonresidentHeader>(bytes, data);
+  Insert(bytes, record, data + header.length, 8);
+  header.length += 8;
+  header.highest_vcn = end - 1;
+  bytes.replace(data + header.pairs_offset, pairs.size(), pairs);
+}
+
 // What can't be used, each as often as it was tried.
 std::string FindRefused(NtfsVolume& volume) {
   const std::unique_ptr<rio_dir> root = volume.Mount();
@@ -172,6 +190,16 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          --bytes[data + At<NonresidentHeader>(bytes, data).pairs_offset + 1];
        },
        "file file size "},
+      {"a hole of 2^64 bytes",
+       [](std::string& bytes) {
+         SetRuns(bytes, std::string("\7\0\0\0\0\0\0\x10\0", 9), uint64_t(1) << 52);
+       },
+       "file file size "},
+      {"a file lies 2^64 bytes behind the start of the volume",
+       [](std::string& bytes) {
+         SetRuns(bytes, std::string("\x71\x40\0\0\0\0\0\0\x10\0", 10), 0x40);
+       },
+       "file file size "},
       {"a stream claims more than a disk can hold",
        [](std::string& bytes) {
          const size_t data = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
@@ -186,14 +214,12 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          const size_t record = FindRecord(bytes, u"file");
          const size_t data = FindAttribute(bytes, record, kData);
          const uint32_t length = At<AttributeHeader>(bytes, data).length;
-         const size_t end = record + At<RecordHeader>(bytes, record).used;
-         bytes.replace(data, end + length - data,
-                       bytes.substr(data, length) + bytes.substr(data, end - data));
+         Insert(bytes, record, data, length);
+         memcpy(&bytes[data], &bytes[data + length], length);
          auto& second = At<NonresidentHeader>(bytes, data + length);
          --second.highest_vcn;
          --bytes[data + length + second.pairs_offset + 1];
          second.instance = 100;
-         At<RecordHeader>(bytes, record).used += length;
        },
        "size "},
       {"the journal claims nearly 2^64 bytes",

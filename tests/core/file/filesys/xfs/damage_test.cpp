@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <random>
 
 #include "core/file/filesys/framework/driver_objects.h"
@@ -93,6 +94,37 @@ inode=$(xfs_db -c 'path /one/two/file' -c inode image | grep -o '[0-9]*$')
     ReadAll(*volume.driver, 0, 3);
     EXPECT_LT(volume.disk.requests.size(), 100'000u);
   }
+}
+
+// A leaf's extents needn't be sorted, so their last one tells nothing of how far the search has
+// come.
+TEST(XFSDamage, EndsTheSearchInALeafThatLeadsToItself) {
+  using namespace xfs;
+  const XFSVolume sound("mkdir tree; seq 2000 >tree/file; make 16M -m crc=0");
+  std::string bytes = sound.disk.bytes;
+  size_t place = 0;
+  const auto inode = [&]() -> InodeRecord& { return reinterpret_cast<InodeRecord&>(bytes[place]); };
+  while (inode().magic != kInodeMagic || inode().size != 8893) place += 256;
+  const size_t fork = place + kOldInodeCore;
+  const uint64_t block = reinterpret_cast<const ExtentRecord&>(bytes[fork]).Block();
+  const auto put = [&](size_t at, const auto& value) { memcpy(&bytes[at], &value, sizeof(value)); };
+
+  inode().data_format = ForkFormat::kTree;
+  inode().data_extents = inode().blocks = 100;
+  const uint32_t room = inode().attribute_offset ? inode().attribute_offset * 8
+                                                 : sound.driver->InodeSize() - kOldInodeCore;
+  put(fork, TreeRoot{big_uint16_t(1), big_uint16_t(1)});
+  put(fork + sizeof(TreeRoot), big_uint64_t(0));
+  put(fork + sizeof(TreeRoot) + (room - sizeof(TreeRoot)) / 16 * 8, big_uint64_t(block));
+  const size_t leaf = sound.driver->BlockToSector(block, 1) * 512;
+  put(leaf, TreeBlock{big_uint32_t(kTreeBlock4), big_uint16_t(0), big_uint16_t(2),
+                      big_uint64_t(kNoSibling), big_uint64_t(block)});
+  for (const uint64_t file_block : {1, 0}) {  // reserved
+    put(leaf + sizeof(TreeBlock) + (1 - file_block) * sizeof(ExtentRecord),
+        ExtentRecord{big_uint64_t(uint64_t(1) << 63 | file_block << 9), big_uint64_t(1)});
+  }
+  XFSVolume volume{Simulated::MemoryDisk(bytes)};
+  EXPECT_EQ(volume.Read(u"file"), Common::kFileCorrupted.code);
 }
 
 }  // namespace
