@@ -40,11 +40,6 @@ void ExtfsDriver::SetState(uint16_t state) {
   }
 }
 
-void ExtfsDriver::WriteBack() {
-  FileSystemDriver::WriteBack();
-  old_names_.clear();
-}
-
 void ExtfsDriver::FlushMetadata() {
   FirstFailure failure;
   failure.Try([&] { inodes_.WriteBackAll(); });
