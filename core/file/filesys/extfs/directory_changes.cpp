@@ -263,7 +263,9 @@ void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
   const InodeRef inode = OpenToRemove(entry, directory);
   EntryPlace place = PlaceOf(entry);
   // Files may have left the directory, and a file may have another name since a moment ago.
-  if (directory || inode->Record().links > 1) driver_.WriteAfterTakers(place.block);
+  if (directory ? driver_.Inodes().HaveOldNames() : inode->Record().links > 1) {
+    driver_.WriteAfterTakers(place.block);
+  }
   inode->Remove([&] {
     ClearEntry(place);
     if (directory) inode_->DecLinkCount();
@@ -297,6 +299,7 @@ void ExtfsDirectory::Rename(const std::u16string& name, DirectoryObject* target,
   driver_.Complete([&] {
     ClearEntry(place);
     to.FillEntry(new_place, stored, *inode);
+    if (place != new_place) inode->LoseName();
     if (!parent) return;
     to.inode_->IncLinkCount();
     parent->Change().inode = to.inode_->Index() + 1;
@@ -328,6 +331,7 @@ bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target
   old_inode->Remove([&] {
     ClearEntry(place);
     to.FillEntry(new_place, replaced.name, *inode);
+    inode->LoseName();
   });
   return true;
 }

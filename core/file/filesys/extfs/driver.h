@@ -56,6 +56,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   // Inodes, then the groups' descriptors, then the superblock.
   void FlushMetadata() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
+  void WriteBack() override;
 
   // --- For the driver's own parts
 

@@ -40,6 +40,14 @@ void ExtfsDriver::SetState(uint16_t state) {
   }
 }
 
+void ExtfsDriver::WriteBack() {
+  FileSystemDriver::WriteBack();
+  if (!inodes_.HaveOldNames()) return;
+  inodes_.ForgetOldNames();
+  FlushMetadata();
+  WriteBuffers();
+}
+
 void ExtfsDriver::FlushMetadata() {
   FirstFailure failure;
   failure.Try([&] { inodes_.WriteBackAll(); });
