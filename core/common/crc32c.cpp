@@ -1,18 +1,29 @@
 #include "core/common/crc32c.h"
 
 #include <array>
+#include <boost/endian/conversion.hpp>
 
 namespace Common {
 namespace {
 
-constexpr std::array<uint32_t, 256> kTable = [] {
-  std::array<uint32_t, 256> table{};
+constexpr uint32_t kAtOnce = 8;
+
+// What a byte makes of the register, and in the tables behind the first when up to 7 bytes follow
+// it. So 8 bytes take one step, which is several times as quick.
+constexpr auto kTables = [] {
+  std::array<std::array<uint32_t, 256>, kAtOnce> tables{};
   for (uint32_t i = 0; i < 256; ++i) {
     uint32_t crc = i;
     for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0x82F63B78 : 0);
-    table[i] = crc;
+    tables[0][i] = crc;
   }
-  return table;
+  for (uint32_t i = 0; i < 256; ++i) {
+    for (uint32_t n = 1; n < kAtOnce; ++n) {
+      const uint32_t before = tables[n - 1][i];
+      tables[n][i] = before >> 8 ^ tables[0][uint8_t(before)];
+    }
+  }
+  return tables;
 }();
 
 }  // namespace
@@ -20,7 +31,12 @@ constexpr std::array<uint32_t, 256> kTable = [] {
 uint32_t UpdateCrc32c(const void* data, uint32_t length, uint32_t crc) {
   const auto* bytes = static_cast<const uint8_t*>(data);
   crc = ~crc;
-  while (length--) crc = crc >> 8 ^ kTable[uint8_t(crc ^ *bytes++)];
+  for (; length >= kAtOnce; length -= kAtOnce, bytes += kAtOnce) {
+    const uint64_t next = boost::endian::load_little_u64(bytes) ^ crc;
+    crc = 0;
+    for (uint32_t n = 0; n < kAtOnce; ++n) crc ^= kTables[kAtOnce - 1 - n][uint8_t(next >> 8 * n)];
+  }
+  while (length--) crc = crc >> 8 ^ kTables[0][uint8_t(crc ^ *bytes++)];
   return ~crc;
 }
 

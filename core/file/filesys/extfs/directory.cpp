@@ -71,11 +71,6 @@ void EntryScan::ReadBlock() {
   next_offset_ = 0;
 }
 
-std::string_view EntryScan::Name() const {
-  const EntryHeader& header = Header();
-  return {reinterpret_cast<const char*>(&header + 1), header.name_length};
-}
-
 DirectoryEntry EntryScan::Entry() const {
   const EntryHeader& header = Header();
   const bool has_type = driver_.Super().incompatible & kFileTypes;
@@ -108,27 +103,34 @@ ExtfsDirectory::ExtfsDirectory(ExtfsDriver& driver, uint64_t id)
   Require(size != 0 && size % driver.BytesPerBlock() == 0, kHere.At());
 }
 
-std::optional<DirectoryEntry> ExtfsDirectory::ScanEntries(std::string_view name, uint64_t first,
-                                                          uint64_t end) {
-  EntryScan scan(driver_, inode_, first, end);
+std::optional<DirectoryEntry> ExtfsDirectory::ScanBlock(std::string_view name, uint64_t block) {
+  EntryScan scan(driver_, inode_, block, block + 1);
   while (scan.Next(false)) {
     if (scan.Name() == name) return scan.Entry();
   }
   return {};
 }
 
-std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(std::string_view name,
-                                                        uint32_t likely_block) {
+bool ExtfsDirectory::LearnNames() {
+  const uint64_t block = room_.size();
+  if (block >= inode_->GetSize() / driver_.BytesPerBlock()) return false;
+  EntryScan scan(driver_, inode_, block, block + 1);
+  while (scan.Next(false)) names_.Add(HashOf(scan.Name()), scan.Place().Position());
+  room_.push_back(driver_.BytesPerBlock());
+  return true;
+}
+
+std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(std::string_view name) {
+  std::optional<DirectoryEntry> entry;
+  const auto is_in = [&](uint64_t block) { return (entry = ScanBlock(name, block)).has_value(); };
   if (inode_->IsIndexed()) {
-    for (const uint64_t block : LookupInDXTree(driver_, *inode_, name)) {
-      if (auto entry = ScanEntries(name, block, block + 1)) return entry;
-    }
-    return {};
+    std::ranges::any_of(LookupInDXTree(driver_, *inode_, name), is_in);
+  } else {
+    names_.Find(
+        HashOf(name), [&](uint64_t place) { return is_in(place / driver_.BytesPerBlock()); },
+        [&] { return LearnNames(); });
   }
-  if (likely_block) {
-    if (auto entry = ScanEntries(name, likely_block, uint64_t(likely_block) + 1)) return entry;
-  }
-  return ScanEntries(name, 0, UINT64_MAX);
+  return entry;
 }
 
 // Reads what ExtfsBaseIterator::GetIdentifier writes. The stored name can say more than the UTF-16
@@ -139,7 +141,7 @@ std::optional<DirectoryEntry> ExtfsDirectory::FindEntry(const file_identifier& i
   if (id.Size() > sizeof(block)) {
     memcpy(&block, data, sizeof(block));
     const std::string_view name(data + sizeof(block), id.Size() - sizeof(block));
-    return FindEntry(name.substr(0, name.find('\0')), block);
+    return FindEntry(name.substr(0, name.find('\0')));
   }
   std::string name;
   Common::Utf16ToUtf8(name, id.Name());

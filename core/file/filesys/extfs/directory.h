@@ -2,18 +2,26 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/file/filesys/extfs/inode.h"
+#include "core/file/filesys/framework/directory_names.h"
 
 namespace extfs {
+
+inline std::string_view NameOf(const EntryHeader& entry) {
+  return {reinterpret_cast<const char*>(&entry + 1), entry.name_length};
+}
 
 // An entry where it lies, to be changed.
 struct EntryPlace {
   FileSystemBufferHolder::BufferRef block;
+  uint32_t index;  // of the block in the directory
   uint32_t offset;
 
   const EntryHeader& Header() const { return block.At<EntryHeader>(offset); }
   EntryHeader& Change() { return block.Change<EntryHeader>(offset); }
+  uint64_t Position() const { return index * block.Size() + offset; }
   bool operator==(const EntryPlace& other) const {
     return block.FirstBlock() == other.block.FirstBlock() && offset == other.offset;
   }
@@ -23,7 +31,7 @@ struct EntryPlace {
 struct DirectoryEntry {
   uint32_t inode_index;
   FileTypeCode type;  // kUnknownType when only the inode tells
-  uint32_t block;     // of the directory; helps to find the entry again
+  uint32_t block;     // of the directory
   uint32_t offset;    // in the block
   std::string name;   // as stored
 };
@@ -40,9 +48,9 @@ class EntryScan {
   bool NextRecord();          // the same over free and hidden ones too
   // Of the entry that the scan stands on.
   const EntryHeader& Header() const { return *header_; }
-  std::string_view Name() const;
+  std::string_view Name() const { return NameOf(Header()); }
   DirectoryEntry Entry() const;
-  EntryPlace Place() const { return {block_, offset_}; }
+  EntryPlace Place() const { return {block_, uint32_t(next_block_ - 1), offset_}; }
   bool IsLastInBlock() const { return next_offset_ == block_.Size(); }
 
  private:
@@ -97,10 +105,11 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
 
  private:
-  // The block is looked through first.
-  std::optional<DirectoryEntry> FindEntry(std::string_view name, uint32_t likely_block = 0);
+  static size_t HashOf(std::string_view name) { return std::hash<std::string_view>()(name); }
+  std::optional<DirectoryEntry> FindEntry(std::string_view name);
   std::optional<DirectoryEntry> FindEntry(const file_identifier& id);
-  std::optional<DirectoryEntry> ScanEntries(std::string_view name, uint64_t first, uint64_t end);
+  std::optional<DirectoryEntry> ScanBlock(std::string_view name, uint64_t block);
+  bool LearnNames();  // those of the next block; false at the end
   // Raises kFileNotFound when there is none.
   DirectoryEntry GetEntry(const std::u16string& name);
   // The one that a cursor over this directory stands on.
@@ -110,8 +119,9 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
 
   // A free entry with room for the name, which must be a new one; or the entry that gives up its
   // own name for it.
-  EntryPlace InsertEntry(const std::string& name, const DirectoryEntry* renamed = nullptr);
-  EntryPlace FindRoom(const std::string& name, const DirectoryEntry* renamed);
+  EntryPlace InsertEntry(const std::string& name, const EntryPlace* renamed = nullptr);
+  EntryPlace FindRoom(uint32_t length);
+  EntryPlace SplitRecord(EntryPlace place);
   void FillEntry(EntryPlace& place, const std::string& name, const ExtfsInode& inode);
   void ClearEntry(EntryPlace& place);
   EntryPlace PlaceOf(const DirectoryEntry& entry);  // to change it
@@ -124,6 +134,10 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
 
   ExtfsDriver& driver_;
   const InodeRef inode_;
+
+  // Without an index on the disk. Blocks are known from the first one on.
+  DirectoryNames names_;        // by their places in the directory, in bytes
+  std::vector<uint32_t> room_;  // no record in a known block has more
 };
 
 }  // namespace extfs

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -36,6 +37,12 @@ void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view 
   memcpy(&entry + 1, name.data(), name.size());
 }
 
+// For a new record, in the same place or behind the entry.
+uint32_t RoomIn(const EntryHeader& header) {
+  if (header.inode == 0) return header.type == kEntryTail ? 0 : header.Length();
+  return header.Length() - std::min(header.Length(), RecordSize(header.name_length));
+}
+
 // The number of a new inode, free again unless it's kept.
 class AllocatedInode {
  public:
@@ -62,61 +69,60 @@ class AllocatedInode {
 
 }  // namespace
 
-EntryPlace ExtfsDirectory::InsertEntry(const std::string& name, const DirectoryEntry* renamed) {
-  const EntryPlace place = FindRoom(name, renamed);
-  if (driver_.IsNameElsewhere(inode_->Index(), name, place.block)) driver_.FlushBuffers();
-  return place;
-}
-
-EntryPlace ExtfsDirectory::FindRoom(const std::string& name, const DirectoryEntry* renamed) {
+EntryPlace ExtfsDirectory::InsertEntry(const std::string& name, const EntryPlace* renamed) {
   if (name.empty() || name.size() > kLongestName || IsDots(name) || name.find('/') != name.npos) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
-  if (inode_->IsIndexed()) {
-    if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
-    DropIndex();
-  }
-  const uint32_t wanted = RecordSize(uint32_t(name.size()));
-  std::optional<EntryPlace> place;
-  std::optional<EntryPlace> own_place;
-  EntryScan scan(driver_, inode_);
-  while (scan.NextRecord()) {
-    const EntryHeader& header = scan.Header();
-    const bool is_free = header.inode == 0;
-    if (!is_free && scan.Name() == name) throw Common::Error(kHere.At(), Common::kAlreadyExists);
-    if (renamed && !is_free && scan.Name() == renamed->name && header.Length() >= wanted) {
-      own_place = scan.Place();
-    }
-    if (place || (is_free && header.type == kEntryTail)) continue;
-    const uint32_t used = is_free ? 0 : RecordSize(header.name_length);
-    if (header.Length() >= used + wanted) place = scan.Place();
-  }
-  if (own_place) return *own_place;
-  if (!place) return {AppendBlock(driver_, *inode_), 0};
+  if (FindEntry(name)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
+  if (inode_->IsIndexed()) DropIndex();
+  const uint32_t length = RecordSize(uint32_t(name.size()));
+  const bool fits = renamed && renamed->Header().Length() >= length;
+  const EntryPlace place = fits ? *renamed : FindRoom(length);
+  driver_.FlushLostName(Id(), HashOf(name), place.block);
+  return place;
+}
 
-  // What a live record doesn't need becomes a free one.
-  EntryHeader& old = place->Change();
-  if (old.inode != 0) {
-    const uint32_t used = RecordSize(old.name_length);
-    const uint32_t length = old.Length() - used;
-    old.SetLength(used);
-    place->offset += used;
-    EntryHeader& rest = place->Change();
-    memset(&rest, 0, sizeof(rest));
-    rest.SetLength(length);
-    CommitBuffer(driver_, *inode_, place->block);
+EntryPlace ExtfsDirectory::FindRoom(uint32_t length) {
+  while (LearnNames()) continue;
+  for (uint32_t block = 0; block < room_.size(); ++block) {
+    if (room_[block] < length) continue;
+    uint32_t most = 0;
+    EntryScan scan(driver_, inode_, block, block + 1);
+    while (most < length && scan.NextRecord()) most = std::max(most, RoomIn(scan.Header()));
+    if (most >= length) return SplitRecord(scan.Place());
+    room_[block] = most;
   }
-  return *place;
+  return {AppendBlock(driver_, *inode_), uint32_t(room_.size()), 0};
+}
+
+// What a live record doesn't need becomes a free one.
+EntryPlace ExtfsDirectory::SplitRecord(EntryPlace place) {
+  if (place.Header().inode == 0) return place;
+  const uint32_t length = RoomIn(place.Header());
+  EntryHeader& old = place.Change();
+  const uint32_t used = old.Length() - length;
+  old.SetLength(used);
+  place.offset += used;
+  EntryHeader& rest = place.Change();
+  memset(&rest, 0, sizeof(rest));
+  rest.SetLength(length);
+  CommitBuffer(driver_, *inode_, place.block);
+  return place;
 }
 
 void ExtfsDirectory::FillEntry(EntryPlace& place, const std::string& name,
                                const ExtfsInode& inode) {
   WriteEntry(driver_, place.Change(), name, inode);
   CommitBuffer(driver_, *inode_, place.block);
+  names_.Add(HashOf(name), place.Position());
   inode_->MarkModified();
 }
 
 void ExtfsDirectory::ClearEntry(EntryPlace& place) {
+  const size_t name = HashOf(NameOf(place.Header()));
+  driver_.RememberLostName(Id(), name, place.block);
+  names_.Remove(name, place.Position());
+  if (place.index < room_.size()) room_[place.index] = driver_.BytesPerBlock();
   place.Change().inode = 0;
   CommitBuffer(driver_, *inode_, place.block);
   inode_->MarkModified();
@@ -126,8 +132,7 @@ void ExtfsDirectory::ClearEntry(EntryPlace& place) {
 EntryPlace ExtfsDirectory::PlaceOf(const DirectoryEntry& entry) {
   auto block = inode_->GetBlock(entry.block);
   VerifyDirectoryBlock(driver_, *inode_, block);
-  driver_.RememberName(inode_->Index(), entry.name, block);
-  return {block, entry.offset};
+  return {block, entry.block, entry.offset};
 }
 
 // Names can't be added to a hash tree here, so the directory goes on without one. All its blocks,
@@ -183,15 +188,11 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
   return inode;
 }
 
-// Mostly the name is a new one. Looking for it first would double the time in a large directory.
 FilePtr ExtfsDirectory::Create(const std::u16string& name) {
   const std::string stored = ToStoredName(name);
-  try {
-    return driver_.GetFileObject(CreateInode(stored, {.type = kPlainFile}));
-  } catch (const Common::Error& error) {
-    if (error.Code() != Common::kAlreadyExists.code) throw;
-  }
-  const InodeRef inode = driver_.OpenInode(GetEntry(name).inode_index);
+  const auto entry = FindEntry(stored);
+  if (!entry) return driver_.GetFileObject(CreateInode(stored, {.type = kPlainFile}));
+  const InodeRef inode = driver_.OpenInode(entry->inode_index);
   if (inode->GetFileType() != kPlainFile || driver_.FindFileObject(inode->Index())) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
@@ -262,7 +263,9 @@ void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
   const InodeRef inode = OpenToRemove(entry, directory);
   EntryPlace place = PlaceOf(entry);
   // Files may have left the directory, and a file may have another name since a moment ago.
-  if (directory || inode->Record().links > 1) driver_.WriteAfterTakers(place.block);
+  if (directory ? driver_.Inodes().HaveOldNames() : inode->Record().links > 1) {
+    driver_.WriteAfterTakers(place.block);
+  }
   inode->Remove([&] {
     ClearEntry(place);
     if (directory) inode_->DecLinkCount();
@@ -290,12 +293,13 @@ void ExtfsDirectory::Rename(const std::u16string& name, DirectoryObject* target,
   }
   EntryPlace place = PlaceOf(entry);
   const std::string stored = ToStoredName(new_name);
-  EntryPlace new_place = to.InsertEntry(stored, &to == this ? &entry : nullptr);
+  EntryPlace new_place = to.InsertEntry(stored, &to == this ? &place : nullptr);
   driver_.WriteBefore(new_place.block, place.block);
 
   driver_.Complete([&] {
-    if (place != new_place) ClearEntry(place);
+    ClearEntry(place);
     to.FillEntry(new_place, stored, *inode);
+    if (place != new_place) inode->LoseName();
     if (!parent) return;
     to.inode_->IncLinkCount();
     parent->Change().inode = to.inode_->Index() + 1;
@@ -327,6 +331,7 @@ bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target
   old_inode->Remove([&] {
     ClearEntry(place);
     to.FillEntry(new_place, replaced.name, *inode);
+    inode->LoseName();
   });
   return true;
 }

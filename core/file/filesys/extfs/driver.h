@@ -125,16 +125,6 @@ class ExtfsDriver : public FileSystemDriverPosix {
   uint32_t InodeChecksumSeed(uint32_t index, uint32_t generation) const;
   InodeLocationProcessor& GetLocationProcessor(uint32_t inode_flags);
 
-  // A name that a block of a directory had may still be there on the disk. In another block it
-  // would be there twice after a power cut.
-  void RememberName(uint32_t directory, const std::string& name, const BufferRef& block) {
-    old_names_[{directory, name}] = block.FirstBlock();
-  }
-  bool IsNameElsewhere(uint32_t directory, const std::string& name, const BufferRef& block) const {
-    const auto old = old_names_.find({directory, name});
-    return old != old_names_.end() && old->second != block.FirstBlock();
-  }
-
   // The file that is open for the inode, or null.
   ExtfsFile* FindFileObject(uint32_t inode_index) const;
   // The same, or a new one.
@@ -181,8 +171,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   std::optional<ExtfsBlockAllocator> block_allocator_;
   std::optional<ExtfsInodeAllocator> inode_allocator_;
   ExtfsInodeCache inodes_{*this};
-  std::map<uint32_t, ExtfsFile*> open_files_;                       // by inode index
-  std::map<std::pair<uint32_t, std::string>, uint64_t> old_names_;  // since the last write-back
+  std::map<uint32_t, ExtfsFile*> open_files_;  // by inode index
 };
 
 // The checksum of a cached block is verified once.

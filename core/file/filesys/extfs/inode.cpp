@@ -22,33 +22,41 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint64_t index)
   std::copy_n(table.Data() + offset, driver.InodeSize(), bytes_.data());
   if (driver.HasMetadataChecksums()) {
     checksum_seed_ = driver.InodeChecksumSeed(index_, Record().generation);
-    const uint32_t sum = ComputeChecksum();
-    Require(Record().checksum == uint16_t(sum), kHere.At());
-    Require(!HasRoom(Record().checksum_high) || Record().checksum_high == sum >> 16, kHere.At());
+    std::vector<uint8_t> summed = bytes_;
+    SetChecksum(summed);
+    Require(summed == bytes_, kHere.At());
   }
   if (Record().links == 0) throw Common::Error(kHere.At(), Common::kOpenFailed);
+  const uint16_t old_names = CountOldNames();
+  Require(Record().links > old_names, kHere.At());
+  reinterpret_cast<InodeRecord&>(bytes_[0]).links -= old_names;
+}
+
+// A directory's count isn't one of names.
+uint16_t ExtfsInode::CountOldNames() const {
+  return GetFileType() == kDirectory ? 0 : driver_.Inodes().CountOldNames(index_);
 }
 
 // The sum covers the whole record, with its own fields as zeros. Without room for the high half the
 // bytes there mean something else, and only the low half is kept.
-uint32_t ExtfsInode::ComputeChecksum() const {
-  std::vector<uint8_t> copy = bytes_;
-  auto& record = *reinterpret_cast<InodeRecord*>(copy.data());
+void ExtfsInode::SetChecksum(std::vector<uint8_t>& bytes) const {
+  auto& record = reinterpret_cast<InodeRecord&>(bytes[0]);
+  const bool has_high = HasRoom(Record().checksum_high);
   record.checksum = 0;
-  if (HasRoom(Record().checksum_high)) record.checksum_high = 0;
-  return Crc32c(checksum_seed_, copy.data(), driver_.InodeSize());
+  if (has_high) record.checksum_high = 0;
+  const uint32_t sum = Crc32c(checksum_seed_, bytes.data(), driver_.InodeSize());
+  record.checksum = uint16_t(sum);
+  if (has_high) record.checksum_high = uint16_t(sum >> 16);
 }
 
 void ExtfsInode::WriteBack() {
   if (!changed_) return;
   uint32_t offset;
   auto table = driver_.GetInodeData(index_, offset);
-  if (driver_.HasMetadataChecksums()) {
-    const uint32_t sum = ComputeChecksum();
-    Change().checksum = uint16_t(sum);
-    if (HasRoom(Record().checksum_high)) Change().checksum_high = uint16_t(sum >> 16);
-  }
-  std::copy_n(bytes_.data(), driver_.InodeSize(), table.Change(kWriteInodes) + offset);
+  std::vector<uint8_t> stored = bytes_;
+  reinterpret_cast<InodeRecord&>(stored[0]).links += CountOldNames();
+  if (driver_.HasMetadataChecksums()) SetChecksum(stored);
+  std::copy_n(stored.data(), driver_.InodeSize(), table.Change(kWriteInodes) + offset);
   changed_ = false;
 }
 
@@ -102,6 +110,26 @@ void ExtfsInodeCache::WriteBackAll() {
   FirstFailure failure;
   for (const auto& [index, inode] : inodes_) failure.Try([&] { inode->WriteBack(); });
   failure.Raise();
+}
+
+uint16_t ExtfsInodeCache::CountOldNames(uint32_t index) const {
+  const auto known = old_names_.find(index);
+  return known == old_names_.end() ? 0 : known->second;
+}
+
+void ExtfsInodeCache::AddOldName(uint32_t index) {
+  constexpr uint16_t kMost = 500;  // a record with all links has room for so many
+  uint16_t& count = old_names_[index];
+  count = std::min<uint16_t>(count + 1, kMost);
+}
+
+// One by one: where an inode can't be read, the table goes on counting them.
+void ExtfsInodeCache::ForgetOldNames() {
+  while (!old_names_.empty()) {
+    const uint32_t index = old_names_.begin()->first;
+    Open(index)->Change();
+    old_names_.erase(index);
+  }
 }
 
 void ExtfsInodeCache::Trim() {

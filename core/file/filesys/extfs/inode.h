@@ -73,7 +73,8 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
   // Raises kCreateFailed when there is no room for one more.
   void CheckLinkCount() const;
   void IncLinkCount();
-  void DecLinkCount();  // of a directory: for one below it
+  void DecLinkCount();  // of a directory, for one below it
+  void LoseName();      // after another name has taken its place, or is left
   // Takes one name away, and with the last one all that the inode has. Calls `clear_entry`, which
   // can't fail, as soon as nothing else can keep the file from going.
   void Remove(const std::function<void()>& clear_entry);
@@ -91,7 +92,8 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
  private:
   InodeLocationProcessor& Map() const;
   bool HasMap() const;
-  uint32_t ComputeChecksum() const;
+  void SetChecksum(std::vector<uint8_t>& bytes) const;  // of the record
+  uint16_t CountOldNames() const;
   void WriteTime(little_int32_t& seconds, little_uint32_t& extra, int64_t time);
   void Release();
 
@@ -114,12 +116,22 @@ class ExtfsInodeCache {
   // Of an inode without names, which has nothing to write.
   void Drop(const ExtfsInode& inode) { inodes_.erase(inode.Index()); }
 
+  // Names that inodes have lost since the last write-back. The disk may show them until then, and
+  // so the inode table counts them: who uses the volume on after a power cut, without a check, must
+  // not free a file by taking one of two names away.
+  bool HaveOldNames() const { return !old_names_.empty(); }
+  uint16_t CountOldNames(uint32_t index) const;
+  void AddOldName(uint32_t index);
+  void ForgetOldNames(uint32_t index) { old_names_.erase(index); }
+  void ForgetOldNames();  // of all; the inodes have changed then
+
  private:
   void Trim();
 
   ExtfsDriver& driver_;
   std::map<uint64_t, std::unique_ptr<ExtfsInode>> inodes_;
   LRUList<ExtfsInode>::Head recent_;
+  std::map<uint32_t, uint16_t> old_names_;  // how many, by inode index
 };
 
 }  // namespace extfs

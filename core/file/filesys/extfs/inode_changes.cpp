@@ -230,8 +230,13 @@ void ExtfsInode::IncLinkCount() {
 
 // A count that was too low mustn't make a directory vanish.
 void ExtfsInode::DecLinkCount() {
-  if (Record().links > (GetFileType() == kDirectory ? 2 : 1)) Change().links -= 1;
+  if (Record().links > 2) Change().links -= 1;
   MarkChanged();
+}
+
+void ExtfsInode::LoseName() {
+  driver_.Inodes().AddOldName(index_);
+  Change();
 }
 
 bool ExtfsInode::HasMap() const {
@@ -244,8 +249,12 @@ void ExtfsInode::Remove(const std::function<void()>& clear_entry) {
   const uint32_t links = Record().links;
   if (directory ? links > 2 : links > 1) {
     if (directory) throw Common::Error(kHere.At(), Common::kDeleteFailed);
-    clear_entry();
-    return DecLinkCount();
+    return driver_.Complete([&] {
+      clear_entry();
+      Change().links -= 1;
+      LoseName();
+      MarkChanged();
+    });
   }
 
   // The disk keeps the inode with its map, so only this object forgets what it has.
@@ -272,6 +281,7 @@ void ExtfsInode::Remove(const std::function<void()>& clear_entry) {
       CommitAttributeBlock(driver_, shared_attributes);
     }
     Change().links = 0;
+    driver_.Inodes().ForgetOldNames(index_);
     if (directory) driver_.GetInodeAllocator().CountDirectory(index_, -1);
     driver_.FreeLater(kFreedInodes, index_);
     released.FreeLater();

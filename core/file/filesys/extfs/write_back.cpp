@@ -42,7 +42,10 @@ void ExtfsDriver::SetState(uint16_t state) {
 
 void ExtfsDriver::WriteBack() {
   FileSystemDriver::WriteBack();
-  old_names_.clear();
+  if (!inodes_.HaveOldNames()) return;
+  inodes_.ForgetOldNames();
+  FlushMetadata();
+  WriteBuffers();
 }
 
 void ExtfsDriver::FlushMetadata() {

@@ -237,6 +237,28 @@ for n in $(seq 99); do
 done
 [ $n -gt 4 ])-"},
 
+    // For a moment the disk shows both names of a file that moves. Without a check, a job that is
+    // repeated then takes one of them away.
+    {"RepeatAMoveAfterAPowerCut", R"-(
+seq 900 > old
+make -t ext4 -b 1024 image 4M
+printf 'mkdir from\nmkdir to\nput from/file old' | change
+printf 'rename\tfrom/file\tto/file\nflush\n' > move
+for n in $(seq 99); do
+  cp image cut
+  volume change --fail $n+ cut < move 2> log && break
+  volume change cut < move 2> log || grep -q 'not exist' log
+  volume read cut to/file | cmp - old
+done
+[ $n -gt 4 ])-"},
+
+    {"WriteOnceForManyDirectories", R"-(
+make -t ext4 -b 1024 image 4M
+for i in $(seq 100); do printf 'mkdir\ta\nrmdir\ta\n'; done > steps
+volume change --count image < steps 2> log
+[ $(sed -n 's/requests \([0-9]*\).*/\1/p' log) -lt 100 ]
+check)-"},
+
     // Its system counts anew when it finds the volume marked as in use.
     {"LeaveQuotasToACheck", R"-(
 make -t ext4 -b 1024 -O quota image 8M
