@@ -114,12 +114,6 @@ void FATDriver::FreeClusters(const std::vector<ClusterRun>& runs) {
   }
 }
 
-bool FATDriver::IsOnlyChange(const BufferRef& cluster) {
-  return !cluster.IsWrittenLast() && std::ranges::none_of(buffers_, [&](const auto& buffer) {
-    return buffer.second->dirty && buffer.first != cluster.FirstBlock();
-  });
-}
-
 bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
   for (const ClusterRun& run : runs) {
     for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {

@@ -29,6 +29,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
+  bool Replace(const std::u16string& name, DirectoryObject* target,
+               const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string&, DirectoryObject*, const std::u16string&) override;
   void CreateSymLink(const std::u16string&, const std::u16string&) override;
   void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
@@ -87,16 +89,19 @@ class FATDriver::FATDirectory : public DirectoryObject {
   Entry& ChangeEntry(size_t place, WriteOrder order = kWriteNormally) {
     return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry), order);
   }
-  const BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
+  BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
   size_t FindEntryOrNone(const std::u16string& name) const;
   size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
+  size_t FindPlace(const std::u16string& name, const std::vector<fat::ShortEntry>& entries,
+                   bool takes);
   size_t FindRoom(size_t count);
   bool IsFree(size_t place, size_t deleted_before) const;
   size_t WriteEntries(size_t start, const std::u16string& name,
                       const std::vector<fat::ShortEntry>& entries);
   void Grow();
-  void DeleteEntry(size_t place, WriteOrder order = kWriteNormally);
+  void DeleteEntry(size_t place);
+  std::vector<ClusterRun> ReadLostFile(size_t place) const;
   void ReplaceShortName(size_t place, const fat::ShortName& name);
   fat::ShortEntry ExtractEntry(size_t place);
   void RekeyOpenFile(size_t old_place, size_t new_place);

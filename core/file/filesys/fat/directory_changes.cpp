@@ -182,13 +182,25 @@ bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const 
          before.name[0] == fat::ShortEntry::kDeleted;
 }
 
+// Room for the entries, where the disk may show their name. `takes`: something that lies elsewhere
+// may move to that name, or below it.
+size_t FATDriver::FATDirectory::FindPlace(const std::u16string& name,
+                                          const std::vector<fat::ShortEntry>& entries, bool takes) {
+  const size_t start = FindRoom(entries.size());
+  const BufferRef& cluster = BufferOf(start + entries.size() - 1);
+  // Until the list leads there, a check finds them behind its end, and may keep them alone.
+  if (takes && start >= per_buffer_ && cluster.IsWrittenFirst()) driver_.FlushBuffers();
+  driver_.FlushLostName(Id(), HashOf(entries.back().name), cluster);
+  driver_.FlushLostName(Id(), HashOf(name), cluster);
+  return start;
+}
+
 // In the place of deleted ones. Returns the last one's.
 size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t last = start + entries.size() - 1;
-  const size_t hashes[] = {HashOf(entries.back().name), HashOf(name)};
-  for (const size_t hash : hashes) driver_.FlushLostName(Id(), hash, BufferOf(last));
-  for (const size_t hash : hashes) known_names_.Add(hash, last);
+  known_names_.Add(HashOf(entries.back().name), last);
+  known_names_.Add(HashOf(name), last);
   for (size_t i = 0; i < entries.size(); ++i) ChangeEntry(start + i) = entries[i];
   return last;
 }
@@ -197,7 +209,10 @@ size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t 
                                             uint32_t first_cluster) {
   const auto entries =
       MakeEntries(name, GenerateShortName(name, kNone), NewEntry(attributes, first_cluster));
-  return WriteEntries(FindRoom(entries.size()), name, entries);
+  const bool is_directory = attributes & fat::kDirectoryAttribute;
+  const size_t start = FindPlace(name, entries, is_directory);
+  if (is_directory) driver_.WriteBeforeLosers(BufferOf(start + entries.size() - 1));
+  return WriteEntries(start, name, entries);
 }
 
 // By one cluster.
@@ -219,7 +234,7 @@ void FATDriver::FATDirectory::Grow() {
   }
 }
 
-void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
+void FATDriver::FATDirectory::DeleteEntry(size_t place) {
   std::u16string name;
   size_t first = place - ReadLongName(place, name);
   const size_t hashes[] = {HashOf(EntryAt(place).name), HashOf(name)};
@@ -233,7 +248,7 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
     driver_.FreeNameParts(BufferOf(first), first % per_buffer_, per_buffer_ - first % per_buffer_);
   }
   for (size_t i = first; i <= place; ++i) {
-    ChangeEntry<fat::ShortEntry>(i, order).name[0] = fat::ShortEntry::kDeleted;
+    ChangeEntry(i).name[0] = fat::ShortEntry::kDeleted;
   }
   for (size_t& full : full_before_) full = std::min(full, place / per_buffer_ * per_buffer_);
 }
@@ -264,16 +279,23 @@ FilePtr FATDriver::FATDirectory::Create(const std::u16string& name) {
   return OpenFileAt(place == kNone ? CreateEntry(name, 0, 0) : place);
 }
 
-void FATDriver::FATDirectory::Remove(const std::u16string& name) {
-  const size_t place = FindEntry(name);
+// All clusters of a file that is about to be lost.
+std::vector<ClusterRun> FATDriver::FATDirectory::ReadLostFile(size_t place) const {
   const fat::ShortEntry& entry = EntryAt(place);
   // An open file would go on to write into what isn't its own any more.
   if (entry.attributes & fat::kDirectoryAttribute || open_files_.contains(place)) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
-  const std::vector<ClusterRun> freed = driver_.ReadChain(driver_.Layout().FirstCluster(entry));
-  DeleteEntry(place);
-  driver_.FreeClusters(freed);
+  return driver_.ReadChain(driver_.Layout().FirstCluster(entry));
+}
+
+void FATDriver::FATDirectory::Remove(const std::u16string& name) {
+  const size_t place = FindEntry(name);
+  const std::vector<ClusterRun> freed = ReadLostFile(place);
+  driver_.Complete([&] {
+    DeleteEntry(place);
+    driver_.FreeClusters(freed);
+  });
 }
 
 void FATDriver::FATDirectory::RemoveDir(const std::u16string& name) {
@@ -282,8 +304,10 @@ void FATDriver::FATDirectory::RemoveDir(const std::u16string& name) {
       driver_.ReadChain(driver_.Layout().FirstCluster(EntryAt(place)));
   // What has left the directory must be in its new place on the disk before.
   if (driver_.HasEntryLeft(freed)) driver_.FlushBuffers();
-  DeleteEntry(place);
-  driver_.FreeClusters(freed);
+  driver_.Complete([&] {
+    DeleteEntry(place);
+    driver_.FreeClusters(freed);
+  });
 }
 
 void FATDriver::FATDirectory::CreateDir(const std::u16string& name) {
@@ -339,26 +363,58 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
                                          const std::u16string& name) {
   fat::ShortEntry entry = from.EntryAt(place);
   entry.shown_in_lower_case = 0;
-  const BufferRef old_cluster = from.BufferOf(place);
+  BufferRef old_cluster = from.BufferOf(place);
   const size_t own_place = &from == this ? place : kNone;
   auto entries = MakeEntries(name, GenerateShortName(name, own_place), entry);
-  const auto is_apart = [&](size_t start) {
-    return BufferOf(start + entries.size() - 1).FirstBlock() != old_cluster.FirstBlock();
-  };
-  size_t start = FindRoom(entries.size());
-  if (own_place != kNone && is_apart(start) && entries.back().name == entry.name) {
+  size_t start = FindPlace(name, entries, /*takes=*/true);
+  const auto new_cluster = [&]() -> BufferRef& { return BufferOf(start + entries.size() - 1); };
+  if (own_place != kNone && new_cluster().FirstBlock() != old_cluster.FirstBlock() &&
+      entries.back().name == entry.name) {
     // The disk has both for a moment.
     entries = MakeEntries(name, GenerateShortName(name, kNone, /*with_tail=*/true), entry);
-    start = FindRoom(entries.size());
+    start = FindPlace(name, entries, /*takes=*/true);
   }
+  driver_.WriteBefore(new_cluster(), old_cluster);
+  driver_.Complete([&] {
+    WriteEntries(start, name, entries);
+    from.DeleteEntry(place);
+  });
+  return start + entries.size() - 1;
+}
 
-  // All that leads to the new entry is on the disk before the old one goes, the end of its list
-  // too: a check finds the entry behind it, and may keep that one alone.
-  const bool moves = is_apart(start);
-  if (moves && !driver_.IsOnlyChange(BufferOf(start))) driver_.FlushBuffers();
-  const size_t last = WriteEntries(start, name, entries);
-  from.DeleteEntry(place, moves ? kWriteLast : kWriteNormally);
-  return last;
+// The name stays where it is, and gets the other file in one write. So it never lacks one, and
+// needs no room.
+bool FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObject* target,
+                                      const std::u16string& new_name) {
+  auto& destination = static_cast<FATDirectory&>(*target);
+  const bool is_move = &destination != this;
+  const size_t place = FindEntry(name);
+  size_t replaced = destination.FindEntry(new_name);
+  std::vector<ClusterRun> freed = destination.ReadLostFile(replaced);
+  if (is_move && open_files_.contains(place)) {
+    throw Common::Error(kHere.At(), Common::kRenameFailed);
+  }
+  // After a power cut, a file that was moved here may still be there.
+  const fat::VolumeLayout& layout = driver_.Layout();
+  if (layout.FirstCluster(EntryAt(place)) == layout.FirstCluster(destination.EntryAt(replaced))) {
+    freed.clear();
+  }
+  if (destination.GetIterator(new_name)->FileName() != new_name) {
+    // In other letters. Once all is on the disk, nothing can stop the second step.
+    driver_.FlushBuffers();
+    replaced = destination.TakeOver(destination, replaced, new_name);
+  }
+  driver_.WriteBefore(destination.BufferOf(replaced), BufferOf(place));
+  driver_.Complete([&] {
+    fat::ShortEntry& entry = destination.ChangeEntry(replaced);
+    const fat::ShortEntry old = std::exchange(entry, EntryAt(place));
+    entry.name = old.name;
+    entry.shown_in_lower_case = old.shown_in_lower_case;
+    DeleteEntry(place);
+    if (!is_move) RekeyOpenFile(place, replaced);
+    driver_.FreeClusters(freed);
+  });
+  return true;
 }
 
 void FATDriver::FATDirectory::CreateHardLink(const std::u16string&, DirectoryObject*,

@@ -90,8 +90,6 @@ class FATDriver : public FileSystemDriverWindows {
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
   uint32_t FreedNameParts() const { return freed_name_parts_; }  // how often
 
-  // Whether the disk lacks nothing but what this cluster has, and gets that before any loss.
-  bool IsOnlyChange(const BufferRef& cluster);
   // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 

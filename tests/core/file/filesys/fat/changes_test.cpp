@@ -143,6 +143,31 @@ TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
   }
 }
 
+// There's no room for one more name, be it for a moment.
+TEST(FatChanges, ReplaceFilesOnAFullVolume) {
+  FatVolume volume("2M", "-F 12 -s 1", R"(
+      seq 10 >old; seq 3000 >new1; seq 4000 >new2; long=$(printf %0202d 0)
+      mmd -i f.img ::/to; mcopy -i f.img old ::/to/$long; mcopy -i f.img old ::/to/config
+      mcopy -i f.img new1 new2 ::/)");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::string rest(3'000'000, 'x');
+    uint32_t written;
+    std::unique_ptr<rio_file>(root->Create(u"rest", false))
+        ->Write(rest.data(), uint32_t(rest.size()), &written);
+    EXPECT_LT(written, rest.size());
+    root->Rename(u"new1", (u"to/" + std::u16string(202, u'0')).c_str());
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+    root->Rename(u"new2", u"to/Config");
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+  }
+  EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -n f.img >log; mdir -b -i f.img ::/to | cut -c1-12
+                           seq 3000 >new1; mcopy -i f.img ::/to/00* now1; cmp now1 new1
+                           seq 4000 >new2; mcopy -i f.img ::/to/Config now2; cmp now2 new2)",
+                        volume.disk.bytes),
+            "::/to/000000\n::/to/Config\n");
+}
+
 // In small letters the name would take two entries.
 TEST(FatChanges, LeaveAFileItsNameInAFullDirectory) {
   FatVolume volume("2M", "-F 12 -r 16", R"(
