@@ -95,24 +95,21 @@ void Attribute::ReadAllRuns() {
   }
 }
 
-void Attribute::Refresh(const AttributeHeader& header, size_t parts) {
-  const bool moved = resident_ && header.nonresident;
+void Attribute::Refresh(const AttributeHeader& header) {
   TakeHeader(header);
-  if (moved) {
-    value_.clear();
-    runs_ = {};
-    parts_read_ = 0;
-  } else {
-    parts_read_ = parts;
-  }
+  if (!resident_) value_.clear();
+  runs_ = {};
+  parts_read_ = 0;
 }
 
-// Where the piece begins that holds this byte.
-uint64_t Attribute::FindBlock(uint64_t offset) {
+uint64_t Attribute::GetPosition(uint64_t offset) {
   const Run& run = FindRun(offset / driver_.ClusterSize());
   Require(!run.IsHole(), kHere.At());
-  const uint64_t start = (run.lcn - run.vcn) * driver_.ClusterSize() + offset;
-  return start / piece_size_ * piece_size_ / driver_.BlockSize();
+  return (run.lcn - run.vcn) * driver_.ClusterSize() + offset;
+}
+
+uint64_t Attribute::FindBlock(uint64_t offset) {
+  return GetPosition(offset) / piece_size_ * piece_size_ / driver_.BlockSize();
 }
 
 FileSystemDriver::BufferRef Attribute::GetPiece(uint64_t offset, bool no_read) {

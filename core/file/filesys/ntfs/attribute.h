@@ -53,6 +53,8 @@ class Attribute {
   FileSystemDriver::BufferRef GetPiece(uint64_t offset, bool no_read = false);
   // Whether nothing on the disk leads to the piece yet.
   bool IsNew(uint64_t offset);
+  // Where the byte lies on the volume. Raises "The file is corrupted." for a hole.
+  uint64_t GetPosition(uint64_t offset);
 
   // --- Changes
 
@@ -65,19 +67,17 @@ class Attribute {
   // New bytes count as zeros. When it raises, nothing has changed.
   void SetSize(uint64_t size);
 
-  // --- For the file's record
-
-  void ReadAllRuns();
-  // After a change of the records: what the first one says now.
-  void Refresh(const AttributeHeader& header, size_t parts);
+  // For the file's record, after a change of it: what the first part says now.
+  void Refresh(const AttributeHeader& header);
 
  private:
   bool IsCompressed() const { return flags_ & kCompressed; }
   const Run& FindRun(uint64_t vcn);
   bool ReadPart();
+  void ReadAllRuns();
   void ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
                 uint64_t filled);
-  uint64_t FindBlock(uint64_t offset);
+  uint64_t FindBlock(uint64_t offset);  // where the piece begins that holds the byte
   void ReadPieces(uint8_t* to, uint64_t position, uint64_t count);
   uint64_t CountStored(uint64_t vcn, uint64_t most);
   void ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t* done);

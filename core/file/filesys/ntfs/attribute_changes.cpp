@@ -135,17 +135,22 @@ void Attribute::SetSize(uint64_t size) {
     if (size > allocated_) AddClusters(size, false);
     return StoreSizes(size, initialized_);
   }
-  FileLayout layout(record_);
-  RunList runs = runs_;
-  layout.FreeLater(runs.Cut(driver_.ClustersOf(size)));
-  StoreRuns(layout, std::move(runs), size);
+  driver_.MakeChange([&] {
+    FileLayout layout(record_);
+    ReadAllRuns();
+    RunList runs = runs_;
+    layout.FreeLater(runs.Cut(driver_.ClustersOf(size)));
+    StoreRuns(layout, std::move(runs), size);
+  });
   kept_unit_.clear();
 }
 
 void Attribute::StoreValue(Bytes value) {
-  FileLayout layout(record_);
-  layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
-  layout.Store();
+  driver_.MakeChange([&] {
+    FileLayout layout(record_);
+    layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
+    layout.Store();
+  });
 }
 
 void Attribute::LeaveRecord() {
@@ -158,6 +163,7 @@ void Attribute::LeaveRecord() {
 // For a value of this size, or with `partly` for as much of it as the volume has room for.
 void Attribute::AddClusters(uint64_t size, bool partly) {
   FileLayout layout(record_);
+  ReadAllRuns();
   RunList runs = runs_;
   const uint64_t missing = driver_.ClustersOf(size) - runs.End();
   for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {

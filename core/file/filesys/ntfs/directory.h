@@ -63,7 +63,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   FileRecordRef CreateObject(const std::u16string& name, bool is_directory);
   void RemoveLink(const ITreeT::Position& position);
   void Move(const std::u16string& name, NTFSDirectory& target, const std::u16string& new_name,
-            const FileRecordRef& replaced);
+            bool replaces);
 
   NTFSDriver& driver_;
   const NameCollation collation_;

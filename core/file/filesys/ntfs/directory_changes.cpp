@@ -160,23 +160,19 @@ void NTFSDirectory::RemoveLink(const ITreeT::Position& position) {
 
 void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                            const std::u16string& new_name) {
-  Move(name, static_cast<NTFSDirectory&>(*target), new_name, nullptr);
+  Move(name, static_cast<NTFSDirectory&>(*target), new_name, false);
 }
 
-// Not where other names go with this one, or letters change.
+// The disk has the new file, and the other names of the old one, before the name changes hands.
 bool NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                             const std::u16string& new_name) {
-  auto& new_directory = static_cast<NTFSDirectory&>(*target);
-  const FileRecordRef replaced = new_directory.OpenRecord(new_name);
-  const std::vector<NameValue> names = replaced->FileNames();
-  if (names.size() != 1 || LettersOf(NameOf(names[0])) != new_name) return false;
-  driver_.FlushBuffers();  // the new file is whole before it takes the name
-  Move(name, new_directory, new_name, replaced);
+  driver_.FlushBuffers();
+  Move(name, static_cast<NTFSDirectory&>(*target), new_name, true);
   return true;
 }
 
 void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
-                         const std::u16string& new_name, const FileRecordRef& replaced) {
+                         const std::u16string& new_name, bool replaces) {
   target.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
   const bool leaves = &target != this;
@@ -187,12 +183,17 @@ void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
   ntfs::FileName header = NameOf(key);
   header.parent = target.GetFileReference();
   header.name_space = kPosixName;
-  if (replaced) {
-    change.TakeOver(target.Tree(), MakeName(header, new_name), replaced);
+  if (replaces) {
+    const ITreeT::Position taken = target.FindForChange(new_name);
+    const FileRecordRef owner = driver_.OpenFileRecord(target.Tree().Entry(taken).file_reference);
+    change.TakeOver(target.Tree(), MakeName(header, new_name), owner,
+                    FindLink(owner->FileNames(), target.Tree().Key(taken)));
   } else {
     change.Add(target.Tree(), MakeName(header, new_name));
   }
-  for (const NameValue& old_name : old) change.Remove(Tree(), old_name);
+  for (const NameValue& old_name : old) {
+    if (std::ranges::count(change.Names(), old_name)) change.Remove(Tree(), old_name);
+  }
   change.Store();
   if (leaves) driver_.EndMove(Record());
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "core/file/filesys/framework/windows.h"
@@ -75,6 +76,11 @@ class NTFSDriver : public FileSystemDriverWindows {
 
   // --- For changes
 
+  // Runs a change that has no effect when it raises. On a full disk it's tried again: with what was
+  // waiting to become free, and at last so that what would go to a new place changes where it lies.
+  // So files can still be removed, renamed and made shorter.
+  void MakeChange(const std::function<void()>& change);
+  bool ChangesInPlace() const { return changes_in_place_; }
   // A file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
   // The directory that the cache keeps.
@@ -140,6 +146,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::map<uint64_t, NTFSFile*> opened_objects_;
   std::optional<uint64_t> free_clusters_;  // once somebody asked
   std::optional<uint64_t> moved_from_;     // a directory, since the last flush
+  bool is_changing_ = false;
+  bool changes_in_place_ = false;
   bool protects_system_files_ = true;
 };
 

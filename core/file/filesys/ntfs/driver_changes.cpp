@@ -53,6 +53,25 @@ void NTFSDriver::WriteBack() {
   moved_from_.reset();
 }
 
+// What was done before is on the disk by the second try, so that only this change needs an order.
+void NTFSDriver::MakeChange(const std::function<void()>& change) {
+  if (is_changing_) return change();
+  struct Reset {
+    NTFSDriver& driver;
+    ~Reset() { driver.is_changing_ = driver.changes_in_place_ = false; }
+  } reset{*this};
+  is_changing_ = true;
+  while (true) {
+    try {
+      return change();
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kDiskFull.code || changes_in_place_) throw;
+    }
+    changes_in_place_ = !FreeSpace();
+    if (changes_in_place_) FlushBuffers();
+  }
+}
+
 void NTFSDriver::BeginMove(const BaseFileRecord& from) {
   if (moved_from_ && moved_from_ != from.Number()) FlushBuffers();
 }
@@ -63,13 +82,8 @@ void NTFSDriver::EndMove(const BaseFileRecord& from) {
 }
 
 void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
-  if (kind == kFreedIndexBlocks) {
-    ITreeT::FreeBlocks(*GetRecord(ITreeT::FileOfBlocks(first)), first, count);
-  } else if (kind == kFreedRecords) {
-    mft_->Free(first, count);
-  } else {
-    FreeClusters({{first, 0, count}});
-  }
+  if (kind == kFreedRecords) mft_->Free(first, count);
+  if (kind == kFreedClusters) FreeClusters({{first, 0, count}});
 }
 
 // Returns the old ones.

@@ -17,10 +17,17 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
 
+// Of a value in clusters, or of a part of one.
+RunList RunsOf(const AttributeRecord& record) {
+  const NonresidentHeader& header = NonresidentOf(record);
+  RunList runs;
+  runs.Decode(MappingPairsOf(record), header.highest_vcn + 1);
+  return runs;
+}
+
 }  // namespace
 
 FileLayout::FileLayout(BaseFileRecord& file) : file_(file), driver_(file.Driver()) {
-  file.ReadAllRuns();
   for (const auto& [key, entry] : file.attributes_) {
     for (const BaseFileRecord::Place& place : entry.places) {
       const AttributeHeader& header = file.GetAttributeRecord(key, place);
@@ -78,6 +85,14 @@ AttributeRecord& FileLayout::First(uint32_t type, const std::u16string& name) {
   return FindFirst(type, name).bytes;
 }
 
+void FileLayout::SetValue(uint32_t type, const std::u16string& name,
+                          const std::vector<uint8_t>& value) {
+  Part& part = FindFirst(type, name);
+  if (part.IsResident()) return Replace(type, name, 0, {MakeResident(type, name, 0, value)});
+  RenewClusters(part, value.size());
+  values_[{type, name}] = value;
+}
+
 void FileLayout::MoveToClusters(uint32_t type, const std::u16string& name) {
   MoveToClusters(FindFirst(type, name));
 }
@@ -90,25 +105,18 @@ void FileLayout::SetHeader(uint16_t links, uint16_t flags) {
 
 std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
   std::vector<Run> runs = driver_.TakeClusters(count);
-  taken_.insert(taken_.end(), runs.begin(), runs.end());
   uint64_t found = 0;
   for (const Run& run : runs) found += run.length;
-  if (found < least) throw Common::Error(kHere.At(), Common::kDiskFull);
+  if (found < least) {
+    driver_.FreeClusters(runs);
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  }
+  taken_.insert(taken_.end(), runs.begin(), runs.end());
   return runs;
 }
 
 void FileLayout::FreeLater(const std::vector<Run>& runs) {
   freed_.insert(freed_.end(), runs.begin(), runs.end());
-}
-
-void FileLayout::FreeLater(uint32_t type, const std::u16string& name) {
-  RunList runs;
-  for (const Part& part : parts_) {
-    const AttributeHeader& header = AttributeOf(part.bytes);
-    if (header.type != type || part.IsResident() || GetAttributeName(header) != name) continue;
-    runs.Decode(MappingPairsOf(part.bytes), NonresidentOf(part.bytes).highest_vcn + 1);
-  }
-  FreeLater(runs.Runs());
 }
 
 bool FileLayout::IsMft() const {
@@ -170,30 +178,7 @@ void FileLayout::SizeList() {
     reinterpret_cast<AttributeHeader&>(*list->bytes.data()).instance = instance;
     return;
   }
-  const uint64_t clusters = driver_.ClustersOf(size);
-  const uint64_t present = NonresidentOf(list->bytes).highest_vcn + 1;
-  if (clusters > present) {
-    RunList runs;
-    runs.Decode(MappingPairsOf(list->bytes), present);
-    for (const Run& run : TakeClusters(clusters - present, clusters - present))
-      runs.Append(run.lcn, run.length);
-    SetListRuns(*list, runs);
-  }
-  NonresidentOf(list->bytes).size = size;
-  NonresidentOf(list->bytes).initialized = size;
-}
-
-void FileLayout::SetListRuns(Part& list, const RunList& runs) {
-  const NonresidentHeader old = NonresidentOf(list.bytes);
-  uint64_t end = 0;
-  const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
-  if (end < runs.End()) throw Common::Error(kHere.At(), Common::kDiskFull);
-  list.bytes = MakeNonresident(kAttributeList, {}, 0, 0, end, pairs);
-  NonresidentHeader& header = NonresidentOf(list.bytes);
-  header.instance = old.instance;
-  header.allocated = end * driver_.ClusterSize();
-  header.size = old.size;
-  header.initialized = old.initialized;
+  RenewClusters(*list, size);
 }
 
 // Moves one attribute out of a record that is too full: a large one if there is one.
@@ -284,22 +269,49 @@ uint64_t FileLayout::TakeRecord() {
 
 // Whatever a small value's flags say, it is neither compressed nor has it holes.
 void FileLayout::MoveToClusters(Part& part) {
-  const AttributeHeader& header = AttributeOf(part.bytes);
   const Bytes value = ResidentValueOf(part.bytes);
   const uint64_t clusters = driver_.ClustersOf(value.size());
   RunList runs;
   for (const Run& run : TakeClusters(clusters, clusters)) runs.Append(run.lcn, run.length);
   driver_.WriteClusters(runs.Runs(), value, driver_.ClusterSize());
+  SetRuns(part, runs, value.size());
+}
+
+void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
+  const AttributeHeader& old = AttributeOf(part.bytes);
   uint64_t end = 0;
-  const std::vector<uint8_t> pairs = runs.Encode(end, ~size_t(0));
-  AttributeRecord outside =
-      MakeNonresident(header.type, GetAttributeName(header), 0, 0, end, pairs);
-  NonresidentHeader& moved = NonresidentOf(outside);
-  moved.instance = header.instance;
-  moved.allocated = clusters * driver_.ClusterSize();
-  moved.size = value.size();
-  moved.initialized = value.size();
-  part.bytes = std::move(outside);
+  const std::vector<uint8_t> pairs = runs.Encode(end, Capacity(file_.Number()));
+  if (end < runs.End()) throw Common::Error(kHere.At(), Common::kDiskFull);
+  AttributeRecord changed = MakeNonresident(old.type, GetAttributeName(old), 0, 0, end, pairs);
+  NonresidentHeader& header = NonresidentOf(changed);
+  header.instance = old.instance;
+  header.allocated = end * driver_.ClusterSize();
+  header.size = header.initialized = size;
+  part.bytes = std::move(changed);
+}
+
+// A value that changes gets other clusters: the disk leads to the old ones until the records are
+// there, too. That's needed once between two flushes.
+void FileLayout::RenewClusters(Part& part, uint64_t size) {
+  RunList runs = RunsOf(part.bytes);
+  if (!driver_.ChangesInPlace() && !IsNew(runs)) {
+    FreeLater(runs.Runs());
+    runs = {};
+  }
+  const uint64_t clusters = driver_.ClustersOf(size);
+  if (clusters > runs.End()) {
+    const uint64_t missing = clusters - runs.End();
+    for (const Run& run : TakeClusters(missing, missing)) runs.Append(run.lcn, run.length);
+  }
+  SetRuns(part, runs, size);
+}
+
+bool FileLayout::IsNew(const RunList& runs) const {
+  if (runs.End() == 0) return true;
+  const uint64_t first = runs.Find(0).lcn;
+  if (std::ranges::count(taken_, first, &Run::lcn)) return true;
+  const auto piece = driver_.FindBuffer(first * driver_.SectorsPerCluster());
+  return piece && piece.IsWrittenFirst();
 }
 
 // By type, name and place in the value, as both a record and the list want it.
@@ -374,24 +386,10 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
   return image;
 }
 
-// The list stays as the disk knows it, and another one is made.
-void FileLayout::RenewList() {
-  const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  if (list == parts_.end() || list->IsResident()) return;
-  const uint64_t clusters = NonresidentOf(list->bytes).highest_vcn + 1;
-  RunList old;
-  old.Decode(MappingPairsOf(list->bytes), clusters);
-  const auto first = driver_.FindBuffer(old.Find(0).lcn * driver_.SectorsPerCluster());
-  if (first && first.IsWrittenFirst()) return;
-  RunList runs;
-  for (const Run& run : TakeClusters(clusters, clusters)) runs.Append(run.lcn, run.length);
-  SetListRuns(*list, runs);
-  FreeLater(old.Runs());
-}
-
-// So do the records that continue the first one. Those of the table itself can't lie elsewhere.
+// Records that continue the first one stay as the disk knows them, and others take their place.
+// Those of the table itself can't lie elsewhere.
 void FileLayout::RenewRecords() {
-  if (IsMft()) return;
+  if (IsMft() || driver_.ChangesInPlace()) return;
   std::vector<uint64_t> changed;
   for (const auto& [record, header] : records_) {
     const RecordBytes* const old = file_.FindRecordBytes(record);
@@ -409,22 +407,34 @@ void FileLayout::RenewRecords() {
   }
 }
 
+// To the clusters that the part tells.
+void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
+  const uint32_t cluster_size = driver_.ClusterSize();
+  const RunList runs = RunsOf(part.bytes);
+  const WriteOrder order = IsNew(runs) ? FileSystemDriver::kWriteFirst : kWriteFreedBits;
+  for (const Run& run : runs.Runs()) {
+    for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
+      const Bytes piece = value.first(std::min<size_t>(value.size(), cluster_size));
+      const uint64_t block = (run.lcn + i) * driver_.SectorsPerCluster();
+      write.Add(driver_.GetPiece(block, cluster_size, false), piece, order);
+      value = value.subspan(piece.size());
+    }
+  }
+}
+
 void FileLayout::Store() {
-  RenewList();
   Place();
   Sort();
   NumberInstances();
   RenewRecords();
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  std::vector<uint8_t> list_value;
-  RunList list_runs;
   if (list != parts_.end()) {
-    list_value = MakeList();
+    const std::vector<uint8_t> value = MakeList();
     if (list->IsResident()) {
-      std::ranges::copy(list_value, list->bytes.begin() +
-                                        (ResidentValueOf(list->bytes).data() - list->bytes.data()));
+      std::ranges::copy(
+          value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
-      list_runs.Decode(MappingPairsOf(list->bytes), NonresidentOf(list->bytes).highest_vcn + 1);
+      values_[{kAttributeList, {}}] = value;
     }
   }
 
@@ -443,8 +453,10 @@ void FileLayout::Store() {
     const RecordBytes* old = file_.FindRecordBytes(record);
     if (!old || *old != image) changed[record] = image;
   }
+  JointWrite write;
+  for (const auto& [key, value] : values_) Write(write, FindFirst(key.first, key.second), value);
   // The last that may fail. It does so before it changes anything.
-  driver_.Table().Write(changed, list_runs.Runs(), list_value);
+  driver_.Table().Write(changed, std::move(write));
   for (auto& [record, image] : changed) images[record] = std::move(image);
 
   taken_.clear();

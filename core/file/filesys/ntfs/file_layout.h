@@ -3,7 +3,7 @@
 #include <map>
 
 #include "core/file/filesys/ntfs/attribute_record.h"
-#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/joint_write.h"
 #include "core/file/filesys/ntfs/record.h"
 
 namespace ntfs {
@@ -25,6 +25,8 @@ class FileLayout {
   AttributeRecord& First(uint32_t type, const std::u16string& name);
   void SetHeader(uint16_t links, uint16_t flags);
 
+  // The value changes with the records, also where it lies in clusters.
+  void SetValue(uint32_t type, const std::u16string& name, const std::vector<uint8_t>& value);
   void MoveToClusters(uint32_t type, const std::u16string& name);
 
   // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
@@ -32,7 +34,6 @@ class FileLayout {
   std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
   // To be freed when the change has succeeded.
   void FreeLater(const std::vector<Run>& runs);
-  void FreeLater(uint32_t type, const std::u16string& name);
 
   void Store();
 
@@ -56,17 +57,19 @@ class FileLayout {
   Usage CountUsage() const;
   void Place();
   void SizeList();
-  void SetListRuns(Part& list, const RunList& runs);
   void Relieve(uint64_t record);
   bool Move(Part& part);
   void SplitMftData(Part& part);
   uint64_t FindRoom(const Part& part);
   uint64_t TakeRecord();
   void MoveToClusters(Part& part);
+  void SetRuns(Part& part, const RunList& runs, uint64_t size);
+  void RenewClusters(Part& part, uint64_t size);
+  bool IsNew(const RunList& runs) const;
   void Sort();
   void NumberInstances();
-  void RenewList();
   void RenewRecords();
+  void Write(JointWrite& write, const Part& part, Bytes value);
   std::vector<uint8_t> MakeList() const;
   RecordBytes MakeImage(uint64_t record) const;
 
@@ -77,6 +80,7 @@ class FileLayout {
   std::vector<uint64_t> new_records_;
   std::vector<Run> taken_;
   std::vector<Run> freed_;
+  std::map<BaseFileRecord::Key, std::vector<uint8_t>> values_;  // that change in their clusters
 };
 
 }  // namespace ntfs

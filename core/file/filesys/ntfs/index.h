@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -56,28 +57,21 @@ class ITreeT {
   static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
                                        CollationRule rule);
 
-  // Blocks of any index that the disk has forgotten, as they were given to the driver to be freed.
-  // Their numbers tell the record of their file, and which of its indexes it is.
-  static uint64_t FileOfBlocks(uint64_t first) { return first >> 32; }
-  static void FreeBlocks(BaseFileRecord& record, uint64_t first, uint64_t count);
-
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
 
   // What an operation does to the index, until all of it can be stored.
   struct Change {
     std::map<uint64_t, IndexNode> nodes;  // that differ
+    std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
     std::vector<uint64_t> created;        // blocks
     std::vector<uint64_t> dropped;
   };
 
-  template <class Operation>
-  void Run(Operation&& operation);
+  void Run(const std::function<void()>& operation);
   bool IsNew(uint64_t vcn);
   std::vector<Step> PathTo(uint64_t vcn);
   void MoveKnownBlocks();
-  void MoveOrStay();
-  void FreeBlocks(const std::vector<uint64_t>& vcns);  // that the disk doesn't know
   IndexNode& Edit(uint64_t vcn);
   void InsertEntry(const LooseEntry& entry);
   void InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode);
@@ -88,9 +82,12 @@ class ITreeT {
   std::optional<LooseEntry> Prune(std::vector<Step>& path);
   uint64_t CreateIndexBuffer();
   uint64_t TakeBlock();
+  std::vector<uint8_t>& Bits();
+  uint64_t OffsetOf(uint64_t vcn) const { return vcn / vcns_per_block_ * block_size_; }
   FileSystemDriver::WriteOrder OrderInPlace(uint64_t vcn);
   void Store();
-  void StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks);
+  AttributeRecord StoreFirstBlocks(FileLayout& layout,
+                                   const std::map<uint64_t, std::vector<uint8_t>>& blocks);
   AttributeRecord StoredRoot(const IndexNode& root) const;
 
   IndexNode& Node(uint64_t vcn);

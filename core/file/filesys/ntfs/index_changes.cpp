@@ -58,20 +58,24 @@ std::vector<uint8_t> ITreeT::MakeRoot(NTFSDriver& driver, uint32_t attribute_typ
   return bytes;
 }
 
-template <class Operation>
-void ITreeT::Run(Operation&& operation) {
-  change_.emplace();
-  try {
-    operation();
-    MoveOrStay();
-    Store();
-  } catch (...) {
-    const Change failed = std::move(*change_);
-    change_.reset();
-    if (allocation_) FreeBlocks(failed.created);
-    throw;
-  }
-  const std::vector<uint64_t> dropped = std::move(change_->dropped);
+void ITreeT::Run(const std::function<void()>& operation) {
+  NTFSDriver& driver = record_.Driver();
+  std::vector<uint64_t> known;  // where blocks lie that the disk leads to until the next flush
+  driver.MakeChange([&] {
+    change_.emplace();
+    known.clear();
+    try {
+      operation();
+      MoveKnownBlocks();
+      for (const uint64_t vcn : change_->dropped) {
+        if (!IsNew(vcn)) known.push_back(allocation_->GetPosition(OffsetOf(vcn)));
+      }
+      Store();
+    } catch (...) {
+      change_.reset();
+      throw;
+    }
+  });
   for (auto& [vcn, node] : change_->nodes) {
     if (vcn == kRoot) {
       root_ = std::move(node);
@@ -79,43 +83,18 @@ void ITreeT::Run(Operation&& operation) {
       blocks_.insert_or_assign(vcn, std::move(node));
     }
   }
+  for (const uint64_t vcn : change_->dropped) blocks_.erase(vcn);
   change_.reset();
   ++generation_;
-  if (dropped.empty()) return;
-  record_.Driver().Complete([&] {
-    const auto names = record_.GetAttributeNames(kIndexRoot);
-    const auto index = uint64_t(std::ranges::find(names, name_) - names.begin());
-    for (const uint64_t vcn : dropped) {
-      blocks_.erase(vcn);
-      if (IsNew(vcn)) {
-        FreeBlocks({vcn});
-      } else {
-        const uint64_t number =
-            record_.Number() << 32 | index << kBlockBits | vcn / vcns_per_block_;
-        record_.Driver().FreeLater(kFreedIndexBlocks, number);
-      }
-    }
+  driver.Complete([&] {
+    for (const uint64_t position : known) driver.FreeLater(kFreedIndexBlocks, position);
   });
-}
-
-void ITreeT::FreeBlocks(const std::vector<uint64_t>& vcns) {
-  if (vcns.empty()) return;
-  const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
-  Bitmap bitmap(bits, 8 * bits->Size());
-  for (const uint64_t vcn : vcns) bitmap.Free(vcn / vcns_per_block_, 1);
-}
-
-void ITreeT::FreeBlocks(BaseFileRecord& record, uint64_t first, uint64_t count) {
-  const uint64_t index = uint32_t(first) >> kBlockBits;
-  const AttributeRef bits =
-      record.NeedAttribute(kBitmap, record.GetAttributeNames(kIndexRoot).at(index));
-  Bitmap(bits, 8 * bits->Size()).Free(first % (1 << kBlockBits), count);
 }
 
 // Whether nothing on the disk leads to the block yet, so that it may change where it lies.
 bool ITreeT::IsNew(uint64_t vcn) {
   if (change_ && std::ranges::count(change_->created, vcn)) return true;
-  return allocation_->IsNew(vcn / vcns_per_block_ * block_size_);
+  return allocation_->IsNew(OffsetOf(vcn));
 }
 
 // From the root to the first entry of the block. Any key in or below it shows the way.
@@ -134,6 +113,10 @@ std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
 // A block that the disk knows stays as it is there. What becomes of it goes to a new one, and so do
 // the blocks above it: up to the root, with which all changes at once.
 void ITreeT::MoveKnownBlocks() {
+  if (record_.Driver().ChangesInPlace()) {
+    if (change_->created.empty()) return;
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  }
   std::vector<uint64_t> known;
   for (const auto& [vcn, node] : change_->nodes) {
     if (vcn != kRoot && !IsNew(vcn)) known.push_back(vcn);
@@ -152,22 +135,6 @@ void ITreeT::MoveKnownBlocks() {
       const Step& above = path[path.size() - 2];
       Edit(above.vcn).SetSubnode(above.offset, vcn);
     }
-  }
-}
-
-// Even on a full disk files can be removed and renamed: then the blocks change where they lie. All
-// that was done before is on the disk by then, so that only this change needs an order.
-void ITreeT::MoveOrStay() {
-  const Change unmoved = *change_;
-  for (int i = 0; i < 2; ++i) {
-    try {
-      return MoveKnownBlocks();
-    } catch (const Common::Error& error) {
-      if (error.Code() != Common::kDiskFull.code || !unmoved.created.empty()) throw;
-    }
-    FreeBlocks(change_->created);
-    *change_ = unmoved;
-    record_.Driver().FlushBuffers();  // which may also free enough for the next try
   }
 }
 
@@ -330,28 +297,34 @@ uint64_t ITreeT::CreateIndexBuffer() {
   return vcn;
 }
 
+// The lowest one that is free on the disk, too.
 uint64_t ITreeT::TakeBlock() {
   if (!allocation_) allocation_ = record_.GetAttribute(kIndexAllocation, name_);
-  if (!allocation_) return change_->created.size();  // the first ones
-  const AttributeRef bits = record_.NeedAttribute(kBitmap, name_);
-  Bitmap bitmap(bits, 8 * bits->Size());
-  std::vector<Bitmap::Extent> found = bitmap.Allocate(1);
-  if (found.empty()) {
-    bits->Write(bits->Size(), std::vector<uint8_t>(kBitmapStep));
-    bitmap.SetCount(8 * bits->Size());
-    found = bitmap.Allocate(1);
+  const uint64_t present = allocation_ ? allocation_->Size() / block_size_ : 0;
+  std::vector<uint8_t>& bits = Bits();
+  const auto is_free = [&](uint64_t block) {
+    if (bits[block / 8] >> block % 8 & 1) return false;
+    return block >= present ||
+           !record_.Driver().IsFreedLater(kFreedIndexBlocks,
+                                          allocation_->GetPosition(block * block_size_));
+  };
+  uint64_t block = 0;
+  while (block < 8 * bits.size() && !is_free(block)) ++block;
+  if (block == 8 * bits.size()) bits.resize(bits.size() + kBitmapStep);
+  if (allocation_ && block >= present) {
+    allocation_->Write(block * block_size_, std::vector<uint8_t>(block_size_));
   }
-  const uint64_t block = found.at(0).first;
-  const uint64_t end = (block + 1) * block_size_;
-  try {
-    if (end > allocation_->Size()) {
-      allocation_->Write(end - block_size_, std::vector<uint8_t>(block_size_));
-    }
-  } catch (...) {
-    bitmap.Free(block, 1);
-    throw;
-  }
+  bits[block / 8] |= uint8_t(1 << block % 8);
   return block;
+}
+
+std::vector<uint8_t>& ITreeT::Bits() {
+  constexpr uint32_t kMostBlocks = 1 << 28;
+  std::vector<uint8_t>& bits = change_->bits;
+  if (bits.empty() && allocation_) {
+    bits = record_.NeedAttribute(kBitmap, name_)->ReadAll(kMostBlocks / 8);
+  }
+  return bits;
 }
 
 // Its flags tell whether new files get compressed or encrypted, and stay.
@@ -367,6 +340,7 @@ WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
   return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLast;
 }
 
+// The record tells which blocks are in use, and with its root the disk gets all of the change.
 void ITreeT::Store() {
   std::map<uint64_t, std::vector<uint8_t>> blocks;
   for (auto& [vcn, node] : change_->nodes) {
@@ -376,38 +350,46 @@ void ITreeT::Store() {
     node.TakeStart(block);
     blocks[vcn] = std::move(block);
   }
-  if (!allocation_ && !blocks.empty()) return StoreFirstBlocks(blocks);
-
   JointWrite write;
-  for (const auto& [vcn, block] : blocks) {
-    const uint64_t offset = vcn / vcns_per_block_ * block_size_;
-    if (IsNew(vcn)) {
-      write.AddNew(*allocation_, offset, block);
-    } else {
-      write.Add(*allocation_, offset, block, OrderInPlace(vcn));
+  if (allocation_) {
+    for (const auto& [vcn, block] : blocks) {
+      if (IsNew(vcn)) {
+        write.AddNew(*allocation_, OffsetOf(vcn), block);
+      } else {
+        write.Add(*allocation_, OffsetOf(vcn), block, OrderInPlace(vcn));
+      }
     }
   }
+  for (const uint64_t vcn : change_->dropped) {
+    const uint64_t block = vcn / vcns_per_block_;
+    Require(block / 8 < Bits().size(), kHere.At());
+    Bits()[block / 8] &= uint8_t(~(1 << block % 8));
+  }
+
   const auto root = change_->nodes.find(kRoot);
-  if (root != change_->nodes.end()) {
+  const std::vector<uint8_t>& bits = change_->bits;
+  if (root != change_->nodes.end() || !bits.empty()) {
     FileLayout layout(record_);
-    layout.Replace(kIndexRoot, name_, 0, {StoredRoot(root->second)});
+    if (root != change_->nodes.end()) {
+      layout.Replace(kIndexRoot, name_, 0, {StoredRoot(root->second)});
+    }
+    if (allocation_ && !bits.empty()) layout.SetValue(kBitmap, name_, bits);
+    if (!allocation_ && !blocks.empty()) {
+      layout.Replace(kIndexAllocation, name_, 0, {StoreFirstBlocks(layout, blocks)});
+      layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
+    }
     layout.Store();
   }
   write.Write();
+  if (!allocation_) allocation_ = record_.GetAttribute(kIndexAllocation, name_);
 }
 
-// With them the index gets the attributes that hold them. These take the room that the root leaves,
-// so all of it happens at once.
-void ITreeT::StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& blocks) {
+// Returns the attribute that holds them.
+AttributeRecord ITreeT::StoreFirstBlocks(FileLayout& layout,
+                                         const std::map<uint64_t, std::vector<uint8_t>>& blocks) {
   NTFSDriver& driver = record_.Driver();
   std::vector<uint8_t> value;
-  std::vector<uint8_t> bits(kBitmapStep);
-  for (const auto& [vcn, block] : blocks) {
-    const uint64_t number = vcn / vcns_per_block_;
-    bits[number / 8] |= uint8_t(1 << number % 8);
-    value.insert(value.end(), block.begin(), block.end());
-  }
-  FileLayout layout(record_);
+  for (const auto& [vcn, block] : blocks) value.insert(value.end(), block.begin(), block.end());
   const uint64_t clusters = driver.ClustersOf(value.size());
   RunList runs;
   for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {
@@ -420,11 +402,7 @@ void ITreeT::StoreFirstBlocks(const std::map<uint64_t, std::vector<uint8_t>>& bl
   NonresidentHeader& header = NonresidentOf(allocation);
   header.allocated = clusters * driver.ClusterSize();
   header.size = header.initialized = value.size();
-  layout.Replace(kIndexRoot, name_, 0, {StoredRoot(change_->nodes.at(kRoot))});
-  layout.Replace(kIndexAllocation, name_, 0, {std::move(allocation)});
-  layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
-  layout.Store();
-  allocation_ = record_.NeedAttribute(kIndexAllocation, name_);
+  return allocation;
 }
 
 }  // namespace ntfs

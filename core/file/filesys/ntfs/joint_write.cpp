@@ -12,8 +12,8 @@ void JointWrite::AddNew(Attribute& value, uint64_t offset, Bytes bytes) {
   Add(value, offset, bytes, FileSystemDriver::kWriteFirst, true);
 }
 
-void JointWrite::AddNew(FileSystemDriver::BufferRef piece, Bytes bytes) {
-  targets_.push_back({std::move(piece), 0, bytes, FileSystemDriver::kWriteFirst});
+void JointWrite::Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order) {
+  targets_.push_back({std::move(piece), 0, bytes, order});
 }
 
 void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order,

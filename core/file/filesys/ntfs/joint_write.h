@@ -15,7 +15,7 @@ class JointWrite {
   void Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order);
   // To a place that nothing leads to yet, whatever is there.
   void AddNew(Attribute& value, uint64_t offset, Bytes bytes);
-  void AddNew(FileSystemDriver::BufferRef piece, Bytes bytes);
+  void Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order);
   void Write() noexcept;
 
  private:

@@ -73,26 +73,14 @@ WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 
-void Mft::Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs,
-                Bytes value) {
+void Mft::Write(std::map<uint64_t, RecordBytes>& records, JointWrite write) {
   OpenForChanges();
-  JointWrite write;
   for (const auto& [number, record] : records) {
     write.Add(*data_, number * record_size_, record, OrderOf(number, record));
     if (number < mirror_->Size() / record_size_) {
       write.Add(*mirror_, number * record_size_, record, kWriteTableCopy);
     }
   }
-  const uint32_t cluster_size = driver_.ClusterSize();
-  for (const Run& run : runs) {
-    for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
-      const Bytes piece = value.first(std::min<size_t>(value.size(), cluster_size));
-      const uint64_t block = (run.lcn + i) * driver_.SectorsPerCluster();
-      write.AddNew(driver_.GetPiece(block, cluster_size, false), piece);
-      value = value.subspan(piece.size());
-    }
-  }
-
   for (auto& [number, record] : records) PatchRecord(record);
   write.Write();
   for (auto& [number, record] : records) UnpatchRecord(record, sizeof(RecordHeader));

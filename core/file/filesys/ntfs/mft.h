@@ -5,6 +5,7 @@
 #include <span>
 
 #include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/joint_write.h"
 #include "core/file/filesys/ntfs/record.h"
 #include "core/file/filesys/ntfs/write_order.h"
 
@@ -19,10 +20,9 @@ class Mft {
 
   // --- Changes
 
-  // Writes records, and a value beside them into its new clusters. All of them or, when it raises,
-  // none. The records get the update sequence numbers that they're stored with.
-  void Write(std::map<uint64_t, RecordBytes>& records, const std::vector<Run>& runs = {},
-             Bytes value = {});
+  // Writes records, and what else changes with them. All of it or, when it raises, nothing. The
+  // records get the update sequence numbers that they're stored with.
+  void Write(std::map<uint64_t, RecordBytes>& records, JointWrite write = {});
   // A free record, in use from now on, without attributes. Nothing is written yet. Those that
   // continue the table's own record must be readable without them: `first_own` is the first one.
   std::pair<uint64_t, RecordBytes> Take(bool own = false, bool first_own = false);

@@ -27,13 +27,12 @@ LooseEntry MakeNameEntry(uint64_t reference, const NameValue& name) {
 }
 
 NameChange::~NameChange() {
-  if (replaced_ && !steps_.empty()) replaced_->SetEnds(false);
   try {
     for (; !steps_.empty(); steps_.pop_back()) {
       const Step& step = steps_.back();
       const Bytes key = KeyOf(EntryOf(step.entry));
       if (step.kind == kAdded) {
-        Delete(step.directory, key);
+        Delete(step.directory, key, EntryOf(step.entry).file_reference);
       } else if (step.kind == kRemoved) {
         step.directory.Insert(step.entry, true);
       } else {
@@ -46,9 +45,9 @@ NameChange::~NameChange() {
 }
 
 // Returns the entry as it was.
-LooseEntry NameChange::Delete(ITreeT& directory, Bytes name) {
+LooseEntry NameChange::Delete(ITreeT& directory, Bytes name, uint64_t reference) {
   const auto position = directory.FindNode(name);
-  LooseEntry entry = CopyEntry(directory, position, file_->GetFileReference());
+  LooseEntry entry = CopyEntry(directory, position, reference);
   directory.Delete(position);
   return entry;
 }
@@ -71,13 +70,29 @@ void NameChange::Replace(ITreeT& directory, NameValue name, uint64_t old_referen
   names_.push_back(std::move(name));
 }
 
-void NameChange::TakeOver(ITreeT& directory, NameValue name, FileRecordRef owner) {
-  Replace(directory, std::move(name), owner->GetFileReference());
-  replaced_ = std::move(owner);
+void NameChange::TakeOver(ITreeT& directory, NameValue name, const FileRecordRef& owner,
+                          const std::vector<NameValue>& link) {
+  const uint64_t reference = owner->GetFileReference();
+  if (owner != file_) {
+    owner_ = owner;
+    owner_names_ = owner->FileNames();
+  }
+  std::vector<NameValue>& left = owner_ ? owner_names_ : names_;
+  bool stays = false;
+  for (const NameValue& lost : link) {
+    std::erase(left, lost);
+    if (LettersOf(NameOf(lost)) == LettersOf(NameOf(name))) {
+      Replace(directory, name, reference);
+      stays = true;
+    } else {
+      steps_.push_back({directory, Delete(directory, lost, reference), kRemoved});
+    }
+  }
+  if (!stays) Add(directory, std::move(name));
 }
 
 void NameChange::Remove(ITreeT& directory, NameValue name) {
-  steps_.push_back({directory, Delete(directory, name), kRemoved});
+  steps_.push_back({directory, Delete(directory, name, file_->GetFileReference()), kRemoved});
   std::erase(names_, name);
 }
 
@@ -88,8 +103,14 @@ void NameChange::SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_
 }
 
 void NameChange::Store() {
-  if (replaced_) replaced_->SetFileNames({});
+  const std::vector<NameValue> old = file_->FileNames();
   file_->SetFileNames(names_);
+  try {
+    if (owner_) owner_->SetFileNames(owner_names_);
+  } catch (...) {
+    file_->SetFileNames(old);
+    throw;
+  }
   steps_.clear();
 }
 

@@ -16,8 +16,10 @@ class NameChange {
 
   // Raises "The file (folder) already exists.".
   void Add(ITreeT& directory, NameValue name);
-  // Takes the only name of another file, which ends.
-  void TakeOver(ITreeT& directory, NameValue name, FileRecordRef owner);
+  // Takes a name from a file, perhaps this one itself. The link is what that file loses: the name,
+  // and its partner if it has one. It ends with its last name.
+  void TakeOver(ITreeT& directory, NameValue name, const FileRecordRef& owner,
+                const std::vector<NameValue>& link);
   void Remove(ITreeT& directory, NameValue name);
   void SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space);
   void Store();
@@ -31,11 +33,12 @@ class NameChange {
   };
 
   void Replace(ITreeT& directory, NameValue name, uint64_t old_reference);
-  LooseEntry Delete(ITreeT& directory, Bytes name);
+  LooseEntry Delete(ITreeT& directory, Bytes name, uint64_t reference);
 
   const FileRecordRef file_;
   std::vector<NameValue> names_;
-  FileRecordRef replaced_;
+  FileRecordRef owner_;  // another file that loses a name
+  std::vector<NameValue> owner_names_;
   std::vector<Step> steps_;
 };
 

@@ -61,8 +61,6 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
 
   // It begins in the record, with this value.
   AttributeRef CreateAttribute(uint32_t type, const std::u16string& name, Bytes value = {});
-  // Whoever still holds it must not use it any more.
-  void RemoveAttribute(uint32_t type, const std::u16string& name);
   // All names, each as FileNames tells it. A file without any ends with its last holder.
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
   void SetFlags(uint16_t flags);  // RecordFlags
@@ -105,7 +103,6 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   const AttributeHeader& GetAttributeRecord(const Key& key, const Place& place);
   const RecordBytes* FindRecordBytes(uint64_t number) const;
   void StoreRecord(uint64_t number, RecordBytes bytes);
-  void ReadAllRuns();
   void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> FindListEntries();
   void Delete();
@@ -115,7 +112,6 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   RecordBytes base_;
   std::map<uint64_t, RecordBytes> extensions_;  // by number, as far as they were needed
   std::map<Key, Entry> attributes_;
-  std::vector<std::unique_ptr<Attribute>> removed_;  // somebody may still hold them
   bool ends_ = false;
 };
 

@@ -33,12 +33,6 @@ void BaseFileRecord::StoreRecord(uint64_t number, RecordBytes bytes) {
   (number == number_ ? base_ : extensions_.at(number)) = std::move(records[number]);
 }
 
-void BaseFileRecord::ReadAllRuns() {
-  for (const auto& [key, entry] : attributes_) {
-    if (entry.object) entry.object->ReadAllRuns();
-  }
-}
-
 // After a change: the file's records as they're stored now, and where its attributes lie.
 void BaseFileRecord::TakeRecords(std::map<uint64_t, RecordBytes> records,
                                  const std::vector<StoredPart>& parts) {
@@ -51,15 +45,8 @@ void BaseFileRecord::TakeRecords(std::map<uint64_t, RecordBytes> records,
     attributes_[{header.type, GetAttributeName(header)}].places.push_back(
         {LowestVcnOf(header), part.record, header.instance});
   }
-  for (auto entry = attributes_.begin(); entry != attributes_.end();) {
-    auto& [places, object] = entry->second;
-    if (places.empty()) {
-      if (object) removed_.push_back(std::move(object));
-      entry = attributes_.erase(entry);
-      continue;
-    }
-    if (object) object->Refresh(GetAttributeRecord(entry->first, places[0]), places.size());
-    ++entry;
+  for (const auto& [key, entry] : attributes_) {
+    if (entry.object) entry.object->Refresh(GetAttributeRecord(key, entry.places[0]));
   }
 }
 
@@ -76,29 +63,24 @@ AttributeRef BaseFileRecord::CreateAttribute(uint32_t type, const std::u16string
   return NeedAttribute(type, name);
 }
 
-void BaseFileRecord::RemoveAttribute(uint32_t type, const std::u16string& name) {
-  FileLayout layout(*this);
-  layout.FreeLater(type, name);
-  layout.Replace(type, name, 0, {});
-  layout.Store();
-}
-
 // The record keeps the last name: for a while the disk may have a directory that leads there.
 void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
-  FileLayout layout(*this);
   if (names.empty()) {
     // All that Delete needs is in memory now.
     for (const auto& [list, key] : FindListEntries()) list->Find(key);
     ends_ = true;
     return;
   }
-  std::vector<AttributeRecord> records;
-  for (const std::vector<uint8_t>& name : names) {
-    records.push_back(MakeResident(kFileName, {}, 0, name));
-  }
-  layout.Replace(kFileName, {}, 0, std::move(records));
-  layout.SetHeader(uint16_t(names.size()), Header().flags);
-  layout.Store();
+  driver_.MakeChange([&] {
+    std::vector<AttributeRecord> records;
+    for (const std::vector<uint8_t>& name : names) {
+      records.push_back(MakeResident(kFileName, {}, 0, name));
+    }
+    FileLayout layout(*this);
+    layout.Replace(kFileName, {}, 0, std::move(records));
+    layout.SetHeader(uint16_t(names.size()), Header().flags);
+    layout.Store();
+  });
   ends_ = false;
 }
 

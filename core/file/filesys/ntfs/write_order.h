@@ -27,8 +27,8 @@ inline constexpr WriteOrder kWriteGrownBlock{WriteOrder(34)};
 inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};
 static_assert(kWriteFreedBits > FileSystemDriver::kWriteNormally);
 
-// What is freed later, in this order. Freeing index blocks may itself need clusters, and must come
-// before their file's record goes.
-enum FreedKind : uint32_t { kFreedClusters, kFreedIndexBlocks, kFreedRecords };
+// What is freed later. Index blocks are free already where their index tells it, but mustn't be
+// taken before: they're known by where they lie on the volume.
+enum FreedKind : uint32_t { kFreedClusters, kFreedRecords, kFreedIndexBlocks };
 
 }  // namespace ntfs
