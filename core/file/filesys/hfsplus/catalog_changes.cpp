@@ -184,18 +184,17 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   const auto hold = [&](const std::vector<NodeRef>& nodes) {
     held.insert(held.end(), nodes.begin(), nodes.end());
   };
-  CatalogFileRecord file{};
   if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
-  if (IsHardLinkFile(record)) {
-    file = FindIndirectNodeFileFor(record);
-    Require(file.permissions.special != 0, kHere.At());
-    const CatalogPlace file_place = FindPlace(file.id);
-    hold(HoldEntry(file_place, file.id));
-    if (file.permissions.special == 1) gone.emplace_back(file_place, file);
+  std::optional<CatalogFileRecord> file = FindFileBehind(record);
+  if (file) {
+    Require(file->permissions.special != 0, kHere.At());
+    const CatalogPlace file_place = FindPlace(file->id);
+    hold(HoldEntry(file_place, file->id));
+    if (file->permissions.special == 1) gone.emplace_back(file_place, *file);
   }
 
   ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
-  std::vector<std::vector<uint8_t>> keys;
+  Keys keys;
   std::vector<uint32_t> ids;
   ExtentsArray blocks;
   for (const auto& [entry_place, entry] : gone) {
@@ -224,10 +223,10 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   }
   if (gone.size() == 2) WriteBefore(keys[0], keys[kPair]);
   driver_.Complete([&] {
-    if (gone.size() == 1 && IsHardLinkFile(record)) {
-      file.permissions.special -= 1;
-      file.attribute_mod_date = CurrentHFSTime();
-      UpdateRecordFor(file);
+    if (file && gone.size() == 1) {
+      file->permissions.special -= 1;
+      file->attribute_mod_date = CurrentHFSTime();
+      UpdateRecordFor(*file);
     }
     for (auto& [entry_place, entry] : gone) {
       if (heir && entry.id == record.id) {

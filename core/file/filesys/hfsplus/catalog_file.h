@@ -31,7 +31,9 @@ class CatalogFile : public BTree {
 
   // The folder that keeps the files behind hard links, if there is one.
   std::optional<uint32_t> PrivateDataDirectoryID();
-  // The file behind a hard link. Raises kFileNotFound when it's missing.
+  // The file behind a hard link, or nothing when it's missing. Other files have none.
+  std::optional<CatalogFileRecord> FindFileBehind(const CatalogFileRecord& record);
+  // The same, but raises kFileNotFound.
   CatalogFileRecord FindIndirectNodeFileFor(const CatalogFileRecord& link);
 
   // --- Changes. Whoever asks for one has looked whether it may be made, and the names are free. So
