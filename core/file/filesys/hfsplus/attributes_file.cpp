@@ -53,16 +53,19 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
   return names;
 }
 
-// Other systems look for attributes only where the catalog says that there are some.
-void AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records) {
+// Other systems look for attributes only where the catalog says that there are some. While the
+// caller holds the nodes, nothing keeps it from adding the first record.
+std::vector<NodeRef> AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name,
+                                                  uint32_t records) {
   CatalogFileRecord record = driver_.Catalog().FindByFileID(file_id);
   if (GetAttributeForFileIdByName(file_id, name)) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
   Reserve(records);
-  if (record.flags & kHasAttributes) return;
+  std::vector<NodeRef> held = Hold(MakeAttributeKey(file_id, name));
   record.flags |= kHasAttributes;
   driver_.Catalog().UpdateRecordFor(record);
+  return held;
 }
 
 void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name,
@@ -74,7 +77,7 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
   if (value.empty() || key.size() + size + size % 2 + sizeof(big_uint16_t) > room / 2) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  PrepareToAdd(file_id, name, 1);
+  const auto held = PrepareToAdd(file_id, name, 1);
   std::vector<uint8_t> record(size);
   const InlineAttributeRecord start{big_uint32_t(kInlineAttribute), {}, big_uint32_t(value.size())};
   memcpy(record.data(), &start, sizeof(start));
@@ -84,7 +87,7 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
 
 void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                                    const ExtentsArray& extents, uint64_t size) {
-  PrepareToAdd(file_id, name, std::max(1u, extents.RecordCount()));
+  const auto held = PrepareToAdd(file_id, name, std::max(1u, extents.RecordCount()));
   ForkAttributeRecord record{};
   record.record_type = kForkAttribute;
   record.fork.logical_size = size;
@@ -102,28 +105,16 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
 }
 
 // Of all records, in their order.
-std::vector<std::vector<uint8_t>> AttributesFile::KeysForFileId(uint32_t file_id) {
-  std::vector<std::vector<uint8_t>> keys;
-  for (auto position = FindPositionByKey(MakeAttributeKey(file_id, u"")); position;
-       position = GetNextFor(position)) {
-    const Bytes key = position.Key();
-    if (StartOf<AttributeKey>(key).file_id != file_id) break;
-    keys.emplace_back(key.begin(), key.end());
-  }
-  return keys;
+BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
+  return KeysFrom(MakeAttributeKey(file_id, u""),
+                  [&](Bytes key) { return StartOf<AttributeKey>(key).file_id == file_id; });
 }
 
 std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
-  std::vector<std::vector<uint8_t>> keys;
+  Keys keys;
   for (const uint32_t id : file_ids) std::ranges::move(KeysForFileId(id), std::back_inserter(keys));
-  if (keys.empty()) return {};
-  ReserveForRemoval(keys);
-  std::vector<NodeRef> held;
-  for (const auto& key : keys) {
-    const std::vector<NodeRef> nodes = Hold(key);
-    held.insert(held.end(), nodes.begin(), nodes.end());
-  }
-  return held;
+  if (!keys.empty()) ReserveForRemoval(keys);
+  return Hold(keys);
 }
 
 void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {

@@ -37,8 +37,8 @@ class AttributesFile : public BTree {
   int CompareKeys(Bytes a, Bytes b) const override { return CompareAttributeKeys(a, b, true); }
   bool IsKeyValid(Bytes key) const override;
 
-  std::vector<std::vector<uint8_t>> KeysForFileId(uint32_t file_id);
-  void PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
+  Keys KeysForFileId(uint32_t file_id);
+  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
 };
 
 }  // namespace hfsplus

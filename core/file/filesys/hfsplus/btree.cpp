@@ -15,7 +15,7 @@ constexpr size_t kIdleNodes = 32;  // that stay in memory
 
 }  // namespace
 
-void RecordPosition::CheckSize(size_t size) const {
+void RecordPosition::CheckSize(uint64_t size) const {
   Require(Data().size() >= size, kHere.At());
 }
 
@@ -109,14 +109,16 @@ RecordPosition BTree::FindPositionByKey(Bytes key) {
     const uint32_t behind = FirstRecord(*node, key, true);
     node = Node(node->ChildIndex(behind ? behind - 1 : 0), height);
   }
-  RecordPosition position{node, FirstRecord(*node, key, false)};
   // After a power cut the index may not know all leaves yet, so the search goes on in the next
   // ones.
-  while (position && position.index == position.node->NumRecords()) {
-    position = FirstBehind(*position.node);
-    if (position) position.index = FirstRecord(*position.node, key, false);
+  for (uint32_t passed = 0;; ++passed) {
+    const uint32_t index = FirstRecord(*node, key, false);
+    if (index < node->NumRecords()) return {node, index};
+    const uint32_t next = node->Descriptor().next;
+    if (next == 0) return {};
+    Require(passed < Header().total_nodes, kHere.At());
+    node = Node(next, 1);
   }
-  return position;
 }
 
 RecordPosition BTree::FindRecord(Bytes key) {
@@ -130,7 +132,7 @@ RecordPosition BTree::GetNextFor(const RecordPosition& position) {
 }
 
 // The first record that the leaves behind this one have behind its own. Since keys ascend, a walk
-// always ends. After a power cut the next leaf may still begin with records that others took over.
+// always ends.
 RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
   NodeRef node;
   for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {

@@ -27,13 +27,15 @@ struct RecordPosition {
     CheckSize(sizeof(T));
     return *reinterpret_cast<const T*>(Data().data());
   }
-  void CheckSize(size_t size) const;
+  void CheckSize(uint64_t size) const;
 };
 
 // A special file whose records lie in the order of their keys: the catalog, the extents overflow
 // file or the attributes file.
 class BTree : public SpecialFile {
  public:
+  using Keys = std::vector<std::vector<uint8_t>>;
+
   uint32_t NodeSize() const { return header_node_ ? header_node_->Size() : 0; }
 
   // The first record whose key is the given one or comes behind it.
@@ -44,12 +46,17 @@ class BTree : public SpecialFile {
 
   // --- Changes. They stay in memory until Flush.
 
+  // A power cut can come between any two nodes that a flush writes. Then each leaf is there as it
+  // was or as it is, and all records are found by the old index and by the new one. That holds as
+  // long as a leaf gets only keys that the old index looks for there, and none goes between two
+  // flushes that bring records too. So the next two may flush first.
+
   // Makes sure that so many records can be added or deleted without more room on the disk. Raises
   // kDiskFull when there is none.
   void Reserve(uint32_t records);
   // For records that are only deleted, which mostly needs no room, so that files can be removed on
   // a full disk. Raises kDiskFull as Reserve does.
-  void ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys);
+  void ReserveForRemoval(const Keys& keys);
   // After Reserve, these fail on a damaged tree or a disk error only, and then before any change.
   void AddRecord(Bytes key, Bytes data);
   void DeleteRecord(Bytes key);  // which must be there
@@ -61,13 +68,13 @@ class BTree : public SpecialFile {
   // The nodes that a change at the key may need. While the caller holds them, no disk error stops
   // it halfway.
   std::vector<NodeRef> Hold(Bytes key);
-  // For a record that is about to get another key: sees to it that the disk has it there before it
-  // loses the old one.
-  void PrepareMove(Bytes from, Bytes to);
-  // For two records that are about to go, or the first to become another: sees to it that the disk
-  // loses the last one last. Only for leaves that haven't changed since a flush.
-  void PrepareRemoval(Bytes first, Bytes last);
-  // For a record whose data may get longer.
+  std::vector<NodeRef> Hold(const Keys& keys);
+  // Whether one write brings changes at both keys to the disk.
+  bool AreInOneLeaf(Bytes a, Bytes b) { return FindPath(a).front() == FindPath(b).front(); }
+  // For a change of both that begins with a flush: sees to it that the disk has the first one
+  // before the other.
+  void WriteBefore(Bytes first, Bytes last);
+  // For a record whose data may get longer, or whose key gets another spelling.
   void ReplaceRecord(Bytes key, Bytes data);
 
   bool IsChanged() const { return changed_nodes_ || (header_node_ && header_node_->change); }
@@ -86,10 +93,27 @@ class BTree : public SpecialFile {
   // Makes sure that the tree can take so many nodes, as Reserve does.
   void ReserveNodes(uint32_t nodes);
 
+  // The keys from the first one on, as long as they are wanted.
+  template <class IsWanted>
+  Keys KeysFrom(Bytes first, IsWanted&& is_wanted) {
+    Keys keys;
+    for (RecordPosition position = FindPositionByKey(first); position && is_wanted(position.Key());
+         position = GetNextFor(position)) {
+      keys.emplace_back(position.Key().begin(), position.Key().end());
+    }
+    return keys;
+  }
+
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
   virtual bool IsKeyValid(Bytes key) const = 0;
 
  private:
+  struct KeyOrder {
+    using is_transparent = void;
+    const BTree& tree;
+    bool operator()(Bytes a, Bytes b) const { return tree.CompareKeys(a, b) < 0; }
+  };
+  using OldFirst = std::pair<const std::vector<uint8_t>, uint32_t>;
   using Path = std::vector<NodeRef>;  // from a leaf up to the root, and other nodes behind it
 
   NodeRef Node(uint32_t index);
@@ -102,6 +126,9 @@ class BTree : public SpecialFile {
   void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
   void MarkWritten(NodeBlock& node);
   Path FindPath(Bytes key);
+  const OldFirst* FindOldFirst(Bytes key) const;
+  uint32_t OldLeafFor(Bytes key, const NodeBlock& leaf) const;
+  bool MustStay(const NodeBlock& leaf) const;
   void LoadNeighbours(Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
   void PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace);
@@ -127,6 +154,9 @@ class BTree : public SpecialFile {
   size_t changed_nodes_ = 0;
   uint64_t changes_ = 0;
   uint32_t root_on_disk_ = 0;  // as the header node there says
+  // With which keys the disk's index knows the leaves that have lost their first record since a
+  // flush, and which these are or were.
+  std::map<std::vector<uint8_t>, uint32_t, KeyOrder> old_first_keys_{KeyOrder{*this}};
 
   std::vector<NodeRef> map_nodes_;  // which hold the map of used nodes; known after a change
   uint32_t next_free_node_ = 0;     // where to look for one

@@ -12,8 +12,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_changes"};
 
 using Record = std::vector<uint8_t>;
 
-constexpr uint32_t kMostAtOnce = 2;  // records that an operation takes from a leaf
-
 // The data begin at an even place.
 Record MakeRecord(Bytes key, Bytes data) {
   Record record(key.begin(), key.end());
@@ -75,7 +73,26 @@ BTree::Path BTree::FindPath(Bytes key) {
         kHere.At());
   }
   std::reverse(path.begin(), path.end());
+  const NodeBlock& leaf = *path.front();
+  if (leaf.Descriptor().next && OldLeafFor(key, leaf) == leaf.Descriptor().next) {
+    const NodeRef next = Node(leaf.Descriptor().next, 1);
+    return FindPath(next->RecordKey(0));
+  }
   return path;
+}
+
+// The last one that isn't behind the key, or null.
+const BTree::OldFirst* BTree::FindOldFirst(Bytes key) const {
+  const auto behind = old_first_keys_.upper_bound(key);
+  return behind == old_first_keys_.begin() ? nullptr : &*std::prev(behind);
+}
+
+// Where the disk's index looks for a key that comes behind all of this leaf: 0 when it's here.
+uint32_t BTree::OldLeafFor(Bytes key, const NodeBlock& leaf) const {
+  const OldFirst* old = FindOldFirst(key);
+  const uint32_t count = leaf.NumRecords();
+  if (!old || FirstRecord(leaf, key, false) < count) return 0;
+  return CompareKeys(old->first, leaf.RecordKey(count - 1)) > 0 ? old->second : 0;
 }
 
 // Brings into memory what a change may reach beside the path, so that no disk error stops it
@@ -91,33 +108,22 @@ void BTree::LoadNeighbours(Path& path) {
 }
 
 std::vector<NodeRef> BTree::Hold(Bytes key) {
+  if (!header_node_) return {};
   Path path = FindPath(key);
+  // That leaf has gone, and only a new index leads here.
+  if (!path.empty() && OldLeafFor(key, *path.front())) driver_.FlushBuffers();
   LoadNeighbours(path);
   return path;
 }
 
-// The leaf that loses the record is written after all others, so between two flushes there can be
-// only one, and no new node, which is written first. A leaf that goes altogether, and with it what
-// the disk still has there, must have lost nothing to others before.
-void BTree::PrepareMove(Bytes from, Bytes to) {
-  const Path source = FindPath(from);
-  const Path target = FindPath(to);
-  Require(!source.empty(), kHere.At());
-  NodeBlock& losing = *source.front();
-  if (&losing == target.front().get()) return;
-  const bool others_lose = std::ranges::any_of(nodes_, [&](const auto& node) {
-    return node.second->change == NodeBlock::kLosing && node.second.get() != &losing;
-  });
-  if (others_lose || losing.change == NodeBlock::kNew || losing.NumRecords() <= kMostAtOnce) {
-    driver_.FlushBuffers();
-  }
-  MarkChanged(losing, NodeBlock::kLosing);
+std::vector<NodeRef> BTree::Hold(const Keys& keys) {
+  std::vector<NodeRef> held;
+  for (const auto& key : keys) std::ranges::move(Hold(Bytes(key)), std::back_inserter(held));
+  return held;
 }
 
-void BTree::PrepareRemoval(Bytes first, Bytes last) {
-  const Path path = FindPath(last);
-  Require(!path.empty(), kHere.At());
-  if (path.front() != FindPath(first).front()) MarkChanged(*path.front(), NodeBlock::kLosing);
+void BTree::WriteBefore(Bytes first, Bytes last) {
+  if (!AreInOneLeaf(first, last)) MarkChanged(*FindPath(last).front(), NodeBlock::kLosing);
 }
 
 void BTree::ReplaceRecord(Bytes key, Bytes data) {
@@ -159,7 +165,13 @@ void BTree::DeleteRecord(Bytes key) {
   NodeBlock& leaf = *path.front();
   const uint32_t index = FirstRecord(leaf, key, false);
   Require(index < leaf.NumRecords() && CompareKeys(leaf.RecordKey(index), key) == 0, kHere.At());
-  if (index == 0) LoadNeighbours(path);
+  if (index == 0) {
+    LoadNeighbours(path);
+    const OldFirst* old = FindOldFirst(key);
+    if (leaf.change != NodeBlock::kNew && !(old && old->second == leaf.Index())) {
+      old_first_keys_.emplace(FirstKey(leaf), leaf.Index());
+    }
+  }
   RemoveRecord(leaf, index);
   DropEmptyRoots();
   ChangeHeader().leaf_records -= 1;
@@ -191,8 +203,7 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
 void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
   const bool is_first = index == 0 && node.NumRecords() != 0;
   const Record old_first_key = is_first ? FirstKey(node) : Record();
-  const bool is_widened = index == node.NumRecords() && node.Descriptor().next != 0;
-  MarkChanged(node, is_widened ? NodeBlock::kWidened : NodeBlock::kChanged);
+  MarkChanged(node);
   if (replace) node.DeleteRecord(index);
   if (node.HasRoomFor(record.size())) {
     node.InsertRecord(index, record);

@@ -33,7 +33,7 @@ void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     ++changed_nodes_;
   }
   if (node.change == NodeBlock::kNew) return;
-  if (node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
+  if (change != NodeBlock::kNew && node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
   node.change = std::max(node.change, change);
 }
 
@@ -121,6 +121,13 @@ void BTree::ReserveNodes(uint32_t nodes) {
   while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
 }
 
+// Until a flush: the disk's index knows the leaf, and others are reached or ordered through it.
+bool BTree::MustStay(const NodeBlock& leaf) const {
+  const auto next = nodes_.find(leaf.Descriptor().next);
+  const bool was_split = next != nodes_.end() && next->second->change == NodeBlock::kNew;
+  return leaf.change == NodeBlock::kLosing || (leaf.change != NodeBlock::kNew && was_split);
+}
+
 // Where a node loses its first record, the index gets the key of the next one. That can be longer
 // and split the index node, which the level above feels in turn. Each of the other removals may
 // come before and do the same to the same nodes.
@@ -131,8 +138,8 @@ void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
     const Path path = FindPath(key);
     if (path.empty()) continue;
     const NodeBlock& leaf = *path.front();
-    if (leaf.change == NodeBlock::kLosing && leaf.NumRecords() <= removals) driver_.FlushBuffers();
-    uint32_t index = FirstRecord(*path[0], key, false);
+    if (leaf.NumRecords() <= removals && MustStay(leaf)) driver_.FlushBuffers();
+    uint32_t index = FirstRecord(leaf, key, false);
     size_t longest = 0;  // of the keys that may come up
     bool splits = false;
     for (size_t level = 1; level < path.size() && (splits || index < removals); ++level) {
@@ -251,9 +258,8 @@ void BTree::Flush() {
     Write(header_node_->Data() + start, start, header_node_->Size() - start);
     header_node_->change = has_new_root ? NodeBlock::kIndex : NodeBlock::kNone;
   }
-  for (const auto change :
-       {NodeBlock::kChanged, NodeBlock::kIndex, NodeBlock::kWidened, NodeBlock::kLosing}) {
-    if (!IsChanged()) return;
+  for (const auto change : {NodeBlock::kChanged, NodeBlock::kLosing, NodeBlock::kIndex}) {
+    if (!IsChanged()) break;
     driver_.FinishWrites();
     FlushNodes(change);
     if (header_node_->change != change) continue;
@@ -261,6 +267,7 @@ void BTree::Flush() {
     header_node_->change = NodeBlock::kNone;
     root_on_disk_ = Header().root_node;
   }
+  old_first_keys_.clear();
 }
 
 }  // namespace hfsplus

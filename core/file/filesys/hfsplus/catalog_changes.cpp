@@ -157,11 +157,17 @@ void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
+// The old place goes next.
+void CatalogFile::AddPlace(const CatalogPlace& place, const CatalogFileRecord& record) {
+  AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
+  ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
+  CountEntry(place.parent_id, record, 1);
+}
+
 // Writes the heir's record over the old one.
 void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir) {
-  const RecordPosition position = FindByName(place.parent_id, place.name);
   const CatalogFileRecord record = CopyRecord(FindByName(heir.parent_id, heir.name));
-  UpdateRecord(position, DataOf(record));
+  ReplaceRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
   DeleteRecord(MakeCatalogKey(heir.parent_id, heir.name));
   DeleteRecord(MakeCatalogKey(old_id, u""));
   ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, false));
@@ -169,7 +175,8 @@ void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const Cat
   CountEntry(place.parent_id, record, 0);
 }
 
-// The file behind hard links goes with the last of them.
+// The file behind hard links goes with the last of them. A flush comes first where the disk must
+// get one thing before another, also what a name leads to before the name.
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
                          const CatalogPlace* heir) {
   std::vector<std::pair<CatalogPlace, CatalogFileRecord>> gone{{place, record}};
@@ -177,18 +184,17 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   const auto hold = [&](const std::vector<NodeRef>& nodes) {
     held.insert(held.end(), nodes.begin(), nodes.end());
   };
-  CatalogFileRecord file{};
-  if (IsHardLinkFile(record)) {
-    driver_.FlushBuffers();  // the file's other names may be new
-    file = FindIndirectNodeFileFor(record);
-    Require(file.permissions.special != 0, kHere.At());
-    const CatalogPlace file_place = FindPlace(file.id);
-    hold(HoldEntry(file_place, file.id));
-    if (file.permissions.special == 1) gone.emplace_back(file_place, file);
+  if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
+  std::optional<CatalogFileRecord> file = FindFileBehind(record);
+  if (file) {
+    Require(file->permissions.special != 0, kHere.At());
+    const CatalogPlace file_place = FindPlace(file->id);
+    hold(HoldEntry(file_place, file->id));
+    if (file->permissions.special == 1) gone.emplace_back(file_place, *file);
   }
 
   ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
-  std::vector<std::vector<uint8_t>> keys;
+  Keys keys;
   std::vector<uint32_t> ids;
   ExtentsArray blocks;
   for (const auto& [entry_place, entry] : gone) {
@@ -213,18 +219,18 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   }
   if (heir) {
     hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
-    PrepareMove(MakeCatalogKey(heir->parent_id, heir->name), keys.front());
+    WriteBefore(keys.front(), MakeCatalogKey(heir->parent_id, heir->name));
   }
-  if (gone.size() == 2) PrepareRemoval(keys[0], keys[kPair]);
+  if (gone.size() == 2) WriteBefore(keys[0], keys[kPair]);
   driver_.Complete([&] {
-    if (gone.size() == 1 && IsHardLinkFile(record)) {
-      file.permissions.special -= 1;
-      file.attribute_mod_date = CurrentHFSTime();
-      UpdateRecordFor(file);
+    if (file && gone.size() == 1) {
+      file->permissions.special -= 1;
+      file->attribute_mod_date = CurrentHFSTime();
+      UpdateRecordFor(*file);
     }
     for (auto& [entry_place, entry] : gone) {
       if (heir && entry.id == record.id) {
-        GiveName(FindPlace(entry.id), entry.id, *heir);
+        GiveName(entry_place, entry.id, *heir);
       } else {
         DeleteEntry(entry_place, entry);
       }
@@ -239,16 +245,21 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   Reserve(2 * kPair);
-  const std::vector<uint8_t> key = MakeCatalogKey(to.parent_id, to.name);
-  PrepareMove(MakeCatalogKey(from.parent_id, from.name), key);
+  const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
+  const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
+  if (!AreInOneLeaf(key, new_key)) driver_.FlushBuffers();
   const auto held = HoldEntry(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
+  WriteBefore(new_key, key);
   driver_.Complete([&] {
-    DeleteRecord(MakeCatalogKey(from.parent_id, from.name));
-    AddRecord(key, DataOf(record));
-    ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
+    if (CompareKeys(key, new_key) == 0) {
+      ReplaceRecord(new_key, DataOf(record));
+      ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
+      return CountEntry(to.parent_id, record, 0);
+    }
+    AddPlace(to, record);
+    DeleteRecord(key);
     CountEntry(from.parent_id, record, -1);
-    CountEntry(to.parent_id, record, 1);
   });
 }
 
@@ -270,14 +281,15 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   CatalogFileRecord link = MakeHardLinkRecord(number);
   CompleteRecord(link, place.parent_id);
   file.permissions.special = 1;
-  PrepareMove(MakeCatalogKey(place.parent_id, place.name),
-              MakeCatalogKey(new_place.parent_id, new_place.name));
+  driver_.FlushBuffers();
   const auto held = HoldEntry(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
+  WriteBefore(MakeCatalogKey(folder, new_place.name), MakeCatalogKey(place.parent_id, place.name));
   driver_.Complete([&] {
-    DeleteEntry(place, file);
-    AddEntry(new_place, file);
-    AddEntry(place, link);
+    AddPlace(new_place, file);
+    ReplaceRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(link));
+    AddRecord(MakeCatalogKey(link.id, u""), MakeThread(place, false));
+    CountEntry(place.parent_id, link, 0);
   });
   return link;
 }

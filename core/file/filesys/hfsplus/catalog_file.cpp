@@ -93,14 +93,21 @@ std::optional<uint32_t> CatalogFile::PrivateDataDirectoryID() {
   return record.id;
 }
 
-CatalogFileRecord CatalogFile::FindIndirectNodeFileFor(const CatalogFileRecord& link) {
+std::optional<CatalogFileRecord> CatalogFile::FindFileBehind(const CatalogFileRecord& record) {
+  if (!IsHardLinkFile(record)) return {};
   const std::optional<uint32_t> folder = PrivateDataDirectoryID();
-  const std::u16string name = MakeINodeName(link.permissions.special);
+  const std::u16string name = MakeINodeName(record.permissions.special);
   const RecordPosition position = folder ? FindByName(*folder, name) : RecordPosition();
-  if (!position) throw Common::Error(kHere.At(), Common::kFileNotFound);
-  const CatalogFileRecord target = CopyRecord(position);
-  Require(!IsFolder(target) && !IsHardLinkFile(target), kHere.At());
-  return target;
+  if (!position) return {};
+  const CatalogFileRecord file = CopyRecord(position);
+  Require(!IsFolder(file) && !IsHardLinkFile(file), kHere.At());
+  return file;
+}
+
+CatalogFileRecord CatalogFile::FindIndirectNodeFileFor(const CatalogFileRecord& link) {
+  const std::optional<CatalogFileRecord> file = FindFileBehind(link);
+  if (!file) throw Common::Error(kHere.At(), Common::kFileNotFound);
+  return *file;
 }
 
 // Linux leaves their mode at 0.

@@ -26,11 +26,14 @@ class CatalogFile : public BTree {
   RecordPosition FindEntryBehind(uint32_t folder_id, const std::u16string& name);
   // These raise kFileNotFound when nothing has the number.
   CatalogPlace FindPlace(uint32_t id);
+  RecordPosition FindRecordPositionByFileID(uint32_t id);
   CatalogFileRecord FindByFileID(uint32_t id);
 
   // The folder that keeps the files behind hard links, if there is one.
   std::optional<uint32_t> PrivateDataDirectoryID();
-  // The file behind a hard link. Raises kFileNotFound when it's missing.
+  // The file behind a hard link, or nothing when it's missing. Other files have none.
+  std::optional<CatalogFileRecord> FindFileBehind(const CatalogFileRecord& record);
+  // The same, but raises kFileNotFound.
   CatalogFileRecord FindIndirectNodeFileFor(const CatalogFileRecord& link);
 
   // --- Changes. Whoever asks for one has looked whether it may be made, and the names are free. So
@@ -54,11 +57,11 @@ class CatalogFile : public BTree {
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 
-  RecordPosition FindRecordPositionByFileID(uint32_t id);
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
+  void AddPlace(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);

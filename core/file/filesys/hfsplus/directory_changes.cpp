@@ -50,9 +50,7 @@ void HFSPlusDirectoryObject::SetAccessDate() {
 
 // A file is known by the number that its contents have.
 bool HFSPlusDirectoryObject::IsOpen(const CatalogFileRecord& record) {
-  const CatalogFileRecord file =
-      IsHardLinkFile(record) ? driver_.Catalog().FindIndirectNodeFileFor(record) : record;
-  return driver_.FindFileObject(file.id);
+  return driver_.FindFileObject(driver_.Catalog().FindFileBehind(record).value_or(record).id);
 }
 
 FilePtr HFSPlusDirectoryObject::Create(const std::u16string& name) {
@@ -80,8 +78,8 @@ void HFSPlusDirectoryObject::RemoveFile(const std::u16string& name, const Catalo
   SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
   // Of a file that is open, all links but the last may go.
-  const bool is_last = !IsHardLinkFile(record) ||
-                       driver_.Catalog().FindIndirectNodeFileFor(record).permissions.special == 1;
+  const auto behind_link = driver_.Catalog().FindFileBehind(record);
+  const bool is_last = !behind_link || behind_link->permissions.special == 1;
   if (IsFolder(record) || (is_last && IsOpen(record))) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
@@ -198,6 +196,7 @@ void HFSPlusDirectoryObject::ChangeEntry(const std::u16string& name, Change&& ch
   if (HFSPlusFileObject* open = driver_.FindFileObject(record.id)) {
     open->Flush();
     record = catalog.FindByFileID(record.id);
+    record.access_date = CurrentHFSTime();
   }
   record.attribute_mod_date = CurrentHFSTime();
   change(record);

@@ -54,14 +54,14 @@ ExtentsArray ExtentsOverflowFile::ExtentsForFile(uint32_t file_id, ForkType fork
   return extents;
 }
 
-// The first one, or none.
-RecordPosition ExtentsOverflowFile::FindRecordPositionByFileID(uint32_t file_id,
-                                                               ForkType fork_type) {
-  const ExtentsKey key = MakeExtentsKey(file_id, fork_type, 0);
-  const RecordPosition position = FindPositionByKey(BytesOf(key));
-  if (!position) return {};
-  const auto& found = StartOf<ExtentsKey>(position.Key());
-  return found.file_id == file_id && found.fork_type == fork_type ? position : RecordPosition();
+// Of the fork's records from this block on.
+BTree::Keys ExtentsOverflowFile::KeysFrom(uint32_t file_id, ForkType fork_type,
+                                          uint32_t start_block) {
+  const ExtentsKey first = MakeExtentsKey(file_id, fork_type, start_block);
+  return BTree::KeysFrom(BytesOf(first), [&](Bytes bytes) {
+    const auto& key = StartOf<ExtentsKey>(bytes);
+    return key.file_id == file_id && key.fork_type == fork_type;
+  });
 }
 
 // A fork's records follow each other, so that a split makes room for half a node of them. The nodes
@@ -84,68 +84,41 @@ void ExtentsOverflowFile::BeginChange(bool loses_extents) {
 }
 
 std::vector<NodeRef> ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
-  if (FindRecordPositionByFileID(file_id, fork_type)) BeginChange(true);
-  return HoldRecords(file_id, fork_type, 0);
+  const Keys keys = KeysFrom(file_id, fork_type, 0);
+  if (!keys.empty()) BeginChange(true);
+  return Hold(keys);
 }
 
-// The nodes that SaveExtents may change when the fork's extents before this block stay. The leaf
-// where the block belongs can be the one before the fork's records, which takes new ones when those
-// behind it are gone.
-std::vector<NodeRef> ExtentsOverflowFile::HoldRecords(uint32_t file_id, ForkType fork_type,
-                                                      uint32_t start_block) {
-  if (NodeSize() == 0) return {};
-  const ExtentsKey first = MakeExtentsKey(file_id, fork_type, start_block);
-  std::vector<NodeRef> held = Hold(BytesOf(first));
-  NodeRef leaf = held.empty() ? NodeRef() : held.front();
-  for (auto position = FindPositionByKey(BytesOf(first)); position;
-       position = GetNextFor(position)) {
-    const auto& key = StartOf<ExtentsKey>(position.Key());
-    if (key.file_id != file_id || key.fork_type != fork_type) break;
-    if (position.node == leaf) continue;
-    leaf = position.node;
-    const std::vector<NodeRef> nodes = Hold(position.Key());
-    Require(nodes.front() == leaf, kHere.At());
-    held.insert(held.end(), nodes.begin(), nodes.end());
-  }
-  return held;
-}
-
-// Forks change mostly at their end, so the records before that stay as they are.
 void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
-                                      const ExtentsArray& extents, HFSPlusForkData& fork) {
+                                      const ExtentsArray& extents, HFSPlusForkData& fork,
+                                      uint32_t unchanged) {
   const uint32_t count = extents.RecordCount();
-  uint32_t unchanged = 1;  // the first record lies in the fork's data
-  uint32_t known = 1;      // that have the right key at least
-  std::vector<ExtentsKey> gone;
-  for (auto position = FindRecordPositionByFileID(file_id, fork_type); position;
-       position = GetNextFor(position)) {
-    const auto& key = StartOf<ExtentsKey>(position.Key());
-    if (key.file_id != file_id || key.fork_type != fork_type) break;
-    if (known >= count || !gone.empty() || key.start_block != extents.StartBlockForRecord(known)) {
-      gone.push_back(key);
-      continue;
-    }
-    HFSPlusExtentRecord record;
-    extents.ExtentRecordByIndex(known, record);
-    const bool is_same = memcmp(&position.As<HFSPlusExtentRecord>(), &record, sizeof(record)) == 0;
-    if (is_same && unchanged == known) ++unchanged;
+  const uint32_t first = std::max(unchanged, 1u);  // the one before it lies in the fork's data
+  const auto key_of = [&](uint32_t i) {
+    const ExtentsKey key = MakeExtentsKey(
+        file_id, fork_type, i < count ? extents.StartBlockForRecord(i) : extents.TotalBlocks());
+    return std::vector<uint8_t>(BytesOf(key).begin(), BytesOf(key).end());
+  };
+  Keys gone = KeysFrom(file_id, fork_type, StartOf<ExtentsKey>(key_of(first)).start_block);
+  uint32_t known = first;  // behind those that keep their keys
+  while (known < count && known - first < gone.size() && gone[known - first] == key_of(known)) {
     ++known;
   }
   ReserveRecords(std::max(count, known) - known);
-  if (!gone.empty() || unchanged < count) {
+  if (!gone.empty() || first < count) {
     BeginChange(extents.TotalBlocks() <= fork.total_blocks);
-    const uint32_t start = count ? extents.StartBlockForRecord(unchanged - 1) : 0;
-    const auto held = HoldRecords(file_id, fork_type, start);
+    const auto held = Hold(gone);
+    const auto held_too = Hold(key_of(first));
+    gone.erase(gone.begin(), gone.begin() + (known - first));
     driver_.Complete([&] {
-      for (const ExtentsKey& key : gone) DeleteRecord(BytesOf(key));
-      for (uint32_t i = unchanged; i < count; ++i) {
+      for (const auto& key : gone) DeleteRecord(key);
+      for (uint32_t i = first; i < count; ++i) {
         HFSPlusExtentRecord record;
         extents.ExtentRecordByIndex(i, record);
-        const ExtentsKey key = MakeExtentsKey(file_id, fork_type, extents.StartBlockForRecord(i));
         if (i < known) {
-          UpdateRecord(FindRecord(BytesOf(key)), BytesOf(record));
+          UpdateRecord(FindRecord(key_of(i)), BytesOf(record));
         } else {
-          AddRecord(BytesOf(key), BytesOf(record));
+          AddRecord(key_of(i), BytesOf(record));
         }
       }
     });

@@ -20,17 +20,17 @@ class ExtentsOverflowFile : public BTree {
   // no disk error stops it halfway.
   std::vector<NodeRef> PrepareToDeleteAll(uint32_t file_id, ForkType fork_type);
   // Makes these the fork's extents: the first ones go to `fork`, which the caller brings back to
-  // its place, and the others here. From one call to the next a fork may grow or shrink, not both:
-  // else a power cut can leave neither state. Raises kDiskFull and disk errors before any change.
+  // its place, and the others here. So many records of eight are as they were; a long fork changes
+  // at its end. From one call to the next a fork may grow or shrink, not both: else a power cut can
+  // leave neither state. Raises kDiskFull and disk errors before any change.
   void SaveExtents(uint32_t file_id, ForkType fork_type, const ExtentsArray& extents,
-                   HFSPlusForkData& fork);
+                   HFSPlusForkData& fork, uint32_t unchanged = 0);
   // Whether the changes that Flush writes take extents from forks. The others add some.
   bool LosesExtents() const { return loses_extents_; }
 
  private:
-  std::vector<NodeRef> HoldRecords(uint32_t file_id, ForkType fork_type, uint32_t start_block);
   void BeginChange(bool loses_extents);
-  RecordPosition FindRecordPositionByFileID(uint32_t file_id, ForkType fork_type);
+  Keys KeysFrom(uint32_t file_id, ForkType fork_type, uint32_t start_block);
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 

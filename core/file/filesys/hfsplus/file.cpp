@@ -22,7 +22,6 @@ HFSPlusFileObject::HFSPlusFileObject(HFSPlusDriver& driver, const CatalogFileRec
     throw Common::Error(kHere.At(), Common::kFileNotFound);
   } else {
     extents_ = driver.ExtentsOverflow().ExtentsForFile(record.id, kDataFork, record.data_fork);
-    saved_records_ = std::max(1u, extents_.RecordCount());
   }
 }
 

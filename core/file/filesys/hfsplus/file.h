@@ -23,18 +23,17 @@ class HFSPlusFileObject : public FileSystemDriver::FileObject {
 
  private:
   void CheckWritable();
-  bool Extend(uint64_t size);
-  void CutTo(uint64_t size);
-  void SaveExtents(HFSPlusForkData& fork);
+  uint64_t BlocksFor(uint64_t size) const;
+  void Extend(uint64_t size, uint64_t least);
+  void SaveExtents(uint32_t known);
 
   HFSPlusDriver& driver_;
   CatalogFileRecord record_;                       // as it was when opened, but for the size
-  ExtentsArray extents_;                           // of the data fork
+  ExtentsArray extents_;                           // of the data fork, as the volume has them
   std::unique_ptr<CompressedContent> compressed_;  // null for most files
-  bool changed_ = false;                           // since the catalog was told
-  bool extents_changed_ = false;
-  uint32_t saved_records_ = 1;  // that the extents have on the volume; the catalog has the first
-  bool is_writable_ = false;    // has been checked
+  bool is_writable_ = false;                       // has been checked
+  bool accessed_ = false;                          // since the catalog was told, as the next one
+  bool changed_ = false;
 };
 
 }  // namespace hfsplus

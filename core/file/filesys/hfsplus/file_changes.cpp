@@ -15,50 +15,52 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/file_changes"};
 
 }  // namespace
 
+// Each try counts as an access, also when the file is locked.
 void HFSPlusFileObject::CheckWritable() {
-  if (is_writable_) return;
-  const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
-  if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
-    throw Common::Error(kHere.At(), Common::kReadOnly);
+  if (!is_writable_) {
+    const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
+    if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
+      throw Common::Error(kHere.At(), Common::kReadOnly);
+    }
+    is_writable_ = true;
   }
+  accessed_ = true;
   if (record_.flags & kLocked) throw Common::Error(kHere.At(), Common::kLockFailed);
-  is_writable_ = true;
 }
 
-// Sees to blocks for this size. False when the disk is full, and then the file has what was left.
-bool HFSPlusFileObject::Extend(uint64_t size) {
+uint64_t HFSPlusFileObject::BlocksFor(uint64_t size) const {
   const uint64_t block_size = driver_.BytesPerBlock();
-  const uint64_t wanted = size / block_size + (size % block_size != 0);
+  return size / block_size + (size % block_size != 0);
+}
+
+// Sees to blocks for this size, or for less when the disk is full. Raises kDiskFull when there
+// aren't even enough for `least`, or when there's no room to note them.
+void HFSPlusFileObject::Extend(uint64_t size, uint64_t least) {
+  const uint64_t wanted = BlocksFor(size);
   const uint32_t known = extents_.TotalBlocks();
-  if (wanted <= known) return true;
+  if (wanted <= known) return;
   AllocationFile& allocation = driver_.Allocation();
-  const uint64_t missing = wanted - known;
-  const auto count = uint32_t(std::min<uint64_t>(missing, allocation.FreeBlocks()));
-  if (count == 0) return false;
-  const uint32_t behind = extents_.Count() ? extents_[extents_.Count() - 1].End() : 0;
-  extents_.Add(allocation.Allocate(count, behind));
+  const auto count = uint32_t(std::min<uint64_t>(wanted - known, allocation.FreeBlocks()));
+  if (uint64_t(known) + count < BlocksFor(least))
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  const uint32_t pieces = extents_.Count();
+  extents_.Add(allocation.Allocate(count, pieces ? extents_[pieces - 1].End() : 0));
   try {
-    const uint32_t records = extents_.RecordCount();
-    driver_.ExtentsOverflow().ReserveRecords(records - std::min(records, saved_records_));
-  } catch (const Common::Error& error) {
+    SaveExtents(pieces);
+  } catch (...) {
     allocation.Free(extents_.Shrink(known));
-    if (error.Code() == Common::kDiskFull.code) return false;
     throw;
   }
-  changed_ = extents_changed_ = true;
-  return extents_.TotalBlocks() >= wanted;
 }
 
-// Gives back the blocks that a file of this size doesn't need.
-void HFSPlusFileObject::CutTo(uint64_t size) {
-  const uint64_t block_size = driver_.BytesPerBlock();
-  const uint64_t needed = size / block_size + (size % block_size != 0);
-  if (needed >= extents_.TotalBlocks()) return;
-  ExtentsArray kept = extents_;
-  driver_.FreeBlocksLater(kept.Shrink(uint32_t(needed)));
-  extents_ = std::move(kept);
-  changed_ = extents_changed_ = true;
-  saved_records_ = std::min(saved_records_, std::max(1u, extents_.RecordCount()));
+// Notes the extents on the volume, which knows so many of them. Fails before any change.
+void HFSPlusFileObject::SaveExtents(uint32_t known) {
+  const RecordPosition position = driver_.Catalog().FindRecordPositionByFileID(record_.id);
+  CatalogFileRecord record = CopyRecord(position);
+  driver_.ExtentsOverflow().SaveExtents(record_.id, kDataFork, extents_, record.data_fork,
+                                        known ? (known - 1) / kExtentsPerRecord : 0);
+  record.data_fork.logical_size = Size();
+  driver_.Catalog().UpdateRecord(position, BytesOf(record));
 }
 
 void HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
@@ -66,12 +68,10 @@ void HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint32_t coun
   if (count == 0) return;
   if (offset > UINT64_MAX / 2) throw Common::Error(kHere.At(), Common::kWriteFailed);
   if (offset > Size()) Truncate(offset);
-  const uint64_t block_size = driver_.BytesPerBlock();
-  Extend(offset + count);
-  const uint64_t end = std::min(offset + count, extents_.TotalBlocks() * block_size);
-  if (end <= offset) throw Common::Error(kHere.At(), Common::kDiskFull);
-
+  Extend(offset + count, offset + 1);
   changed_ = true;
+  const uint64_t block_size = driver_.BytesPerBlock();
+  const uint64_t end = std::min(offset + count, extents_.TotalBlocks() * block_size);
   auto* bytes = static_cast<const uint8_t*>(buffer);
   const uint64_t old_size = Size();
   const auto grow = [&] {
@@ -86,7 +86,6 @@ void HFSPlusFileObject::Write(const void* buffer, uint64_t offset, uint32_t coun
     });
   } catch (...) {
     grow();
-    CutTo(Size());
     throw;
   }
   grow();
@@ -97,21 +96,25 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
   const uint64_t old_size = Size();
   if (size == old_size) return;
   if (size > UINT64_MAX / 2) throw Common::Error(kHere.At(), Common::kWriteFailed);
-  changed_ = true;
   if (size > old_size) {
-    try {
-      if (!Extend(size)) throw Common::Error(kHere.At(), Common::kDiskFull);
-      driver_.ClearFork(extents_, old_size, size);
-    } catch (...) {
-      CutTo(old_size);
-      throw;
-    }
-  } else {
-    CutTo(size);
+    Extend(size, size);
+    driver_.ClearFork(extents_, old_size, size);
+    record_.data_fork.logical_size = size;
+    changed_ = true;
+    return;
   }
+  const ExtentsArray lost = extents_.Shrink(uint32_t(BlocksFor(size)));
   record_.data_fork.logical_size = size;
-  // What it lost may soon be another file's, and its extents must shrink before they grow again.
-  if (size < old_size) Flush();
+  try {
+    driver_.CheckInUse(lost);
+    SaveExtents(extents_.Count());
+  } catch (...) {
+    extents_.Add(lost);
+    record_.data_fork.logical_size = old_size;
+    throw;
+  }
+  changed_ = true;
+  driver_.Complete([&] { driver_.FreeBlocksLater(lost); });
 }
 
 void HFSPlusFileObject::SetTime(int64_t modification, int64_t creation, int64_t access) {
@@ -121,39 +124,15 @@ void HFSPlusFileObject::SetTime(int64_t modification, int64_t creation, int64_t 
   driver_.Catalog().UpdateRecordFor(record);
 }
 
-void HFSPlusFileObject::SaveExtents(HFSPlusForkData& fork) {
-  if (!extents_changed_) return;
-  driver_.ExtentsOverflow().SaveExtents(record_.id, kDataFork, extents_, fork);
-  saved_records_ = std::max(1u, extents_.RecordCount());
-  extents_changed_ = false;
-}
-
 // The catalog's record may have changed meanwhile, in all but what the file itself knows.
 void HFSPlusFileObject::Flush() {
-  if (!changed_) return;
+  if (!accessed_) return;
   CatalogFileRecord record = driver_.Catalog().FindByFileID(record_.id);
-  Common::Error failure;
-  // Without room to note all the pieces, the file ends with those that are noted already, or at
-  // worst with the catalog's own.
-  for (uint32_t kept = saved_records_;; kept = 1) {
-    try {
-      SaveExtents(record.data_fork);
-      break;
-    } catch (const Common::Error& error) {
-      if (error.Code() != Common::kDiskFull.code) throw;
-      failure = error;
-      const uint32_t first_lost = std::min(kept, extents_.RecordCount() - 1);
-      const uint64_t size =
-          uint64_t(extents_.StartBlockForRecord(first_lost)) * driver_.BytesPerBlock();
-      record_.data_fork.logical_size = std::min(Size(), size);
-      CutTo(size);
-    }
-  }
   record.data_fork.logical_size = Size();
-  record.content_mod_date = record.attribute_mod_date = record.access_date = CurrentHFSTime();
+  record.access_date = CurrentHFSTime();
+  if (changed_) record.content_mod_date = record.attribute_mod_date = record.access_date;
   driver_.Catalog().UpdateRecordFor(record);
-  changed_ = false;
-  if (failure.Code() != 0) throw failure;
+  accessed_ = changed_ = false;
 }
 
 }  // namespace hfsplus

@@ -57,10 +57,10 @@ bool HFSPlusIteratorObject::Next() {
   return true;
 }
 
+// A hard link that leads nowhere shows itself, and stops nobody from listing the others.
 const CatalogFileRecord& HFSPlusIteratorObject::Target() {
-  if (!IsHardLinkFile(record_)) return record_;
-  if (!target_) target_ = driver_.Catalog().FindIndirectNodeFileFor(record_);
-  return *target_;
+  if (!target_) target_ = driver_.Catalog().FindFileBehind(record_);
+  return target_ ? *target_ : record_;
 }
 
 std::unique_ptr<file_identifier> HFSPlusIteratorObject::GetIdentifier() {
@@ -84,16 +84,9 @@ uint64_t HFSPlusIteratorObject::StartSector() {
   return uint64_t(Target().data_fork.extents[0].start_block) * driver_.DiskBlocksPerBlock();
 }
 
-// A folder's mode may never have been set. A hard link can lead to a symbolic link; one that leads
-// nowhere stops nobody from listing the others.
+// A folder's mode may never have been set. A hard link can lead to a symbolic link.
 uint32_t HFSPlusIteratorObject::FileType() {
-  if (IsFolder(record_)) return kDirectory;
-  try {
-    return PosixFileType(Target().permissions.file_mode);
-  } catch (const Common::Error& error) {
-    if (error.Code() != Common::kFileNotFound.code) throw;
-    return kPlainFile;
-  }
+  return IsFolder(record_) ? kDirectory : PosixFileType(Target().permissions.file_mode);
 }
 
 int64_t HFSPlusIteratorObject::ModificationTime() {
@@ -125,8 +118,8 @@ uint32_t HFSPlusIteratorObject::GetRawSecurity(std::unique_ptr<uint8_t[]>& data)
 }
 
 uint32_t HFSPlusIteratorObject::HardLinkCount() {
-  if (!IsHardLinkFile(record_)) return 1;
   const uint32_t count = Target().permissions.special;
+  if (!target_) return 1;
   Require(count != 0, kHere.At());
   return count;
 }

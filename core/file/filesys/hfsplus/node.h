@@ -48,15 +48,12 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   void InsertRecord(uint32_t i, Bytes record);
   void DeleteRecord(uint32_t i);
 
-  // In which order a flush writes the nodes, so that a power cut loses no record, and what a
-  // listing shows is found by its name too:
+  // In which order a flush writes the nodes, see BTree::Reserve:
   // - those that nothing on the disk leads to;
   // - leaves, since those that were split lead to the new ones;
-  // - the index;
-  // - leaves with a record that the old index looks for in the next leaf;
-  // - the leaf that lost records to others, or the file behind a link; or the one before it when
-  //   it's gone.
-  enum Change { kNone, kNew, kChanged, kIndex, kWidened, kLosing };
+  // - leaves that lose what others take over;
+  // - the index.
+  enum Change { kNone, kNew, kChanged, kLosing, kIndex };
   Change change = kNone;
 
  private:

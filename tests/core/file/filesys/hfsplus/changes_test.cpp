@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <span>
 
 #include "core/common/file_errors.h"
@@ -349,6 +350,111 @@ TEST(HFSPlusChanges, FillVolumesThatAreInPieces) {
   for (const size_t i : cut) bitmap()[i] &= uint8_t(~kTaken);
   volume.Header().free_blocks += uint32_t(cut.size() * 7);
   EXPECT_EQ(volume.Listing(), RunHFSPlusTools("md5sum image | sed 's/image/file/'", contents));
+}
+
+// All of them need room in the file that notes their pieces, which can hardly grow.
+TEST(HFSPlusChanges, KeepFilesThatGrowSideBySide) {
+  constexpr int kBlock = 512;
+  HFSPlusVolume volume("8 block=512");
+  std::map<std::string, std::string> contents;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto small = [](int i) { return WidenBytes("small" + std::to_string(i)); };
+    int count = 0;
+    for (bool has_room = true; has_room; ++count) {
+      const std::unique_ptr<rio_file> file(root->Create(small(count).c_str(), false));
+      uint32_t written = 0;
+      if (file)
+        static_cast<o_file&>(*file).Write(std::string(kBlock, 'x').data(), kBlock, &written);
+      has_room = written == kBlock;
+    }
+    for (int i = 0; i < count; i += 2) root->Remove(small(i).c_str());
+    std::vector<std::unique_ptr<rio_file>> files;
+    for (char letter = 'a'; letter <= 't'; ++letter) {
+      files.emplace_back(root->Create(std::u16string(1, letter).c_str(), false));
+    }
+    for (int i = 0; i < 150; ++i) {
+      for (char letter = 'a'; letter <= 't'; ++letter) {
+        uint32_t written = 0;
+        const std::string bytes(kBlock, letter);
+        static_cast<o_file&>(*files[letter - 'a']).Write(bytes.data(), kBlock, &written);
+        contents[std::string(1, letter)] += bytes.substr(0, written);
+      }
+    }
+    files.clear();
+    for (int i = 1; i < count; i += 2) root->Remove(small(i).c_str());
+    EXPECT_EQ(Flush(*root), 0u);
+  }
+  EXPECT_GT(contents["t"].size(), 10'000u);
+  EXPECT_NO_THROW(volume.Listing());
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  for (const auto& [name, bytes] : contents) {
+    const std::unique_ptr<ri_file> file(root->Open(WidenBytes(name).c_str(), false));
+    std::string found(file->GetSize(), 0);
+    file->i_file::Read(found.data(), uint32_t(found.size()));
+    EXPECT_EQ(found, bytes);
+  }
+}
+
+// Its blocks are needed until the volume knows that it's empty.
+TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
+  HFSPlusVolume volume("2");
+  const std::string old_bytes(20'000, 'a');
+  std::unique_ptr<rio_file>(volume.Mount()->Create(u"config", false))
+      ->Write(old_bytes.data(), uint32_t(old_bytes.size()));
+  bool has_failed = true;
+  for (size_t request = 1; has_failed; ++request) {
+    HFSPlusVolume copy = volume;
+    {
+      const std::unique_ptr<rio_dir> root = copy.Mount();
+      delete root->Create(u"other", false);
+      copy.disk.Fail(request);
+      delete root->Create(u"config", false);
+      has_failed = Code(*root) != 0;
+      const std::unique_ptr<rio_file> other(root->Open(updating{}, u"other", false));
+      other->Write(std::string(1'000'000, 'b').data(), 1'000'000);
+      EXPECT_EQ(Code(*other), 0u);
+    }
+    EXPECT_NO_THROW(copy.Listing());
+    const std::unique_ptr<ri_file> config(copy.Mount()->Open(u"config", false));
+    std::string found(config->GetSize(), 0);
+    config->i_file::Read(found.data(), uint32_t(found.size()));
+    EXPECT_EQ(found, has_failed ? old_bytes : "") << request;
+  }
+}
+
+TEST(HFSPlusChanges, GiveTheNameAsItsSpelled) {
+  HFSPlusVolume volume("2");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  for (const char16_t* name : {u"config", u"new"}) delete root->Create(name, false);
+  root->Rename(u"new", u"CONFIG");
+  ASSERT_EQ(Code(*root), 0u);
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+  EXPECT_EQ(std::u16string(entry->FileName()), u"CONFIG");
+}
+
+// As a damaged volume has it.
+TEST(HFSPlusChanges, RemoveALinkToNothing) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  for (const char16_t* name : {u"file", u"last"}) root->Create(name);
+  root->CreateHardLink(u"link", root.get(), u"file");
+  hfsplus::CatalogFile& catalog = driver->Catalog();
+  const hfsplus::CatalogFileRecord link =
+      catalog.FindByFileID(root->GetIterator(u"link")->InodeId());
+  const hfsplus::CatalogFileRecord file = catalog.FindIndirectNodeFileFor(link);
+  catalog.Remove(catalog.FindPlace(file.id), file);
+
+  const auto entry = root->GetIterator();
+  std::u16string names = entry->FileName();
+  do {
+    EXPECT_EQ(entry->Size(), 0u);
+    EXPECT_NE(entry->ModificationTime(), 0);
+  } while (entry->Next() && !(names += entry->FileName()).empty());
+  EXPECT_EQ(names, u"filelastlink");
+  for (const char16_t* name : {u"file", u"link"}) EXPECT_NO_THROW(root->Remove(name));
 }
 
 std::vector<hfsplus::BlockArea> AreasOf(const hfsplus::ExtentsArray& extents) {

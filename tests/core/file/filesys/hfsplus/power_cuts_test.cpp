@@ -29,17 +29,17 @@ struct Case {
   std::vector<std::string> steps;  // without a flush between them
 };
 
-std::string Name(char letter, const char* more = "") {
-  return letter + std::string(more) + std::string(90, 'x');  // a node has room for few
-}
-
-std::vector<Case> MakeCases() {
+// A node has room for few records with names of such a length.
+std::vector<Case> MakeCases(size_t name_length) {
+  const auto name_of = [&](char letter, const std::string& more = "") {
+    return letter + more + std::string(name_length, 'x');
+  };
   Case new_root{"a removed file's leaf is split, and was the root",
                 {},
-                {"remove " + Name('e'), "put " + Name('b', "1") + " 100",
-                 "put " + Name('c', "1") + " 100", "put " + Name('d', "1") + " 100"}};
+                {"remove " + name_of('e'), "put " + name_of('b', "1") + " 100",
+                 "put " + name_of('c', "1") + " 100", "put " + name_of('d', "1") + " 100"}};
   for (char letter = 'a'; letter <= 'e'; ++letter) {
-    new_root.first_steps.push_back("put " + Name(letter) + " 100");
+    new_root.first_steps.push_back("put " + name_of(letter) + " 100");
   }
 
   std::vector<std::string> pieces{"put file 100", "put other 100"};
@@ -51,46 +51,55 @@ std::vector<Case> MakeCases() {
   for (const std::string folder : {"1/", "2/", "3/"}) {
     folders.push_back("mkdir " + folder.substr(0, 1));
     for (char letter = 'a'; letter <= 'z'; ++letter) {
-      folders.push_back("put " + folder + Name(letter) + " 100");
+      folders.push_back("put " + folder + name_of(letter) + " 100");
     }
   }
   Case between{"files come between those that go", folders, {}};
   for (char letter = 'f'; letter <= 'j'; ++letter) {
-    between.steps.push_back("rename 1/" + Name(letter) + " 3/" + Name(letter, "1"));
-    between.steps.push_back("put 1/" + Name(letter, "1") + " 100");
+    between.steps.push_back("rename 1/" + name_of(letter) + " 3/" + name_of(letter, "1"));
+    between.steps.push_back("put 1/" + name_of(letter, "1") + " 100");
+  }
+
+  Case beside{"files get names beside their own", folders, {}};
+  for (char letter = 'b'; letter <= 'q'; letter += 3) {
+    const std::string name = "1/" + name_of(letter);
+    beside.steps.push_back("rename " + name + " " + name + ".old");
+    beside.steps.push_back("rename 2/" + name_of(letter) + " 2/" + name_of(char(toupper(letter))));
+    beside.steps.push_back("put " + name + " 50");
   }
 
   // The files behind the links come to lie after some of the names and before others.
   std::vector<std::string> links = folders;
   for (const char letter : {'b', 'm'}) {
-    links.push_back("link 1/" + Name(letter) + " 1/" + Name(letter, "1"));
+    links.push_back("link 1/" + name_of(letter) + " 1/" + name_of(letter, "1"));
   }
   for (int i = 1; i < 10; ++i) {
-    links.push_back("put 1/" + Name('l', std::to_string(i).c_str()) + " 100");
+    links.push_back("put 1/" + name_of('l', std::to_string(i).c_str()) + " 100");
   }
-  return {
-      new_root,
-      between,
-      {"a file gets another name and loses the old ones",
-       links,
-       {"link 1/" + Name('b') + " 3/" + Name('b', "2"), "remove 1/" + Name('b'),
-        "remove 1/" + Name('b', "1")}},
-      {"a file goes with its last name",
-       links,
-       {"remove 1/" + Name('m'), "remove 1/" + Name('m', "1")}},
-      {"a file takes the last name of another",
-       links,
-       {"remove 1/" + Name('m'), "rename 2/" + Name('y') + " 1/" + Name('m', "1")}},
-      {"a file in pieces is removed", pieces, {"remove file"}},
-      {"a file in pieces gets others", pieces, pieces},
-      {"a folder gets a file and loses one",
-       folders,
-       {"rename 1/" + Name('m') + " 2/" + Name('m', "1"),
-        "rename 2/" + Name('m') + " 3/" + Name('m', "1")}},
-      {"a file takes another's place",
-       folders,
-       {"rename 1/" + Name('m') + " 2/" + Name('m'), "rename 2/" + Name('y') + " 2/" + Name('b')}},
-      {"a folder is new and one gets another name", folders, {"mkdir 4", "rename 3 5"}}};
+  return {new_root,
+          between,
+          beside,
+          {"a file gets another name and loses the old ones",
+           links,
+           {"link 1/" + name_of('b') + " 3/" + name_of('b', "2"), "remove 1/" + name_of('b'),
+            "remove 1/" + name_of('b', "1")}},
+          {"a file goes with its last name",
+           links,
+           {"remove 1/" + name_of('m'), "remove 1/" + name_of('m', "1")}},
+          {"a file takes the last name of another",
+           links,
+           {"remove 1/" + name_of('m'), "rename 2/" + name_of('y') + " 1/" + name_of('m', "1")}},
+          {"a file in pieces is removed", pieces, {"remove file"}},
+          {"a file in pieces gets others", pieces, pieces},
+          {"a folder gets a file and loses one",
+           folders,
+           {"rename 1/" + name_of('m') + " 2/" + name_of('m', "1"),
+            "rename 2/" + name_of('m') + " 3/" + name_of('m', "1")}},
+          {"a file takes another's place",
+           folders,
+           {"rename 1/" + name_of('m') + " 2/" + name_of('m'),
+            "rename 2/" + name_of('y') + " 2/" + name_of('b')}},
+          {"a folder is new and one gets another name", folders, {"mkdir 4", "rename 3 5"}}};
 }
 
 void PrintTo(const Case& test, std::ostream* out) {
@@ -118,7 +127,8 @@ TEST_P(CutHFSPlusVolumes, HaveAllFiles) {
   });
 }
 
-INSTANTIATE_TEST_SUITE_P(, CutHFSPlusVolumes, testing::ValuesIn(MakeCases()));
+INSTANTIATE_TEST_SUITE_P(, CutHFSPlusVolumes, testing::ValuesIn(MakeCases(90)));
+INSTANTIATE_TEST_SUITE_P(WithThreeLevels, CutHFSPlusVolumes, testing::ValuesIn(MakeCases(240)));
 
 // Its record moves behind the links, to a folder that has none yet.
 TEST(HFSPlusPowerCuts, KeepAFileThatGetsALink) {
