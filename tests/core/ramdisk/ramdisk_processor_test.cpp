@@ -76,7 +76,7 @@ TEST(RamdiskProcessor, KeepsTheDataOfFilesWithSeveralNames) {
     processor.Remove("d/c");
     processor.AddBuffer("d/e", "new\n", 4);
   });
-  EXPECT_EQ(RunCommand("cpio --quiet -id && grep -r . | sort && stat -c %h d/a x/a none", copy),
+  EXPECT_EQ(RunCommand("cpio --quiet -id && grep -r . d x | sort && stat -c %h d/a x/a none", copy),
             "d/a:data\nd/b:data\nd/d:3\nd/e:new\n"
             "x/a:more\nx/b:more\nx/c:more\nx/d:3\nx/e:more\n"
             "2\n4\n2\n");
