@@ -131,16 +131,18 @@ RecordPosition BTree::GetNextFor(const RecordPosition& position) {
   return FirstBehind(*position.node);
 }
 
-// The first record that the leaves behind this one have behind its own. Since keys ascend, a walk
-// always ends.
+// The first record that the leaves behind this one have behind its own. Since each of them ends
+// behind the one before, a walk always ends too.
 RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
+  const Bytes last = leaf.RecordKey(leaf.NumRecords() - 1);
   NodeRef node;
   for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {
     Require(++passed < Header().total_nodes, kHere.At());
     node = Node(next, 1);
-    const uint32_t count = leaf.NumRecords();
-    const uint32_t first = count ? FirstRecord(*node, leaf.RecordKey(count - 1), true) : 0;
-    if (first < node->NumRecords()) return {node, first};
+    const uint32_t count = node->NumRecords();
+    if (count && CompareKeys(node->RecordKey(count - 1), last) > 0) {
+      return {node, FirstRecord(*node, last, true)};
+    }
   }
   return {};
 }

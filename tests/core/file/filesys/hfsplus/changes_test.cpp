@@ -400,8 +400,17 @@ TEST(HFSPlusChanges, KeepFilesThatGrowSideBySide) {
 TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
   HFSPlusVolume volume("2");
   const std::string old_bytes(20'000, 'a');
-  std::unique_ptr<rio_file>(volume.Mount()->Create(u"config", false))
-      ->Write(old_bytes.data(), uint32_t(old_bytes.size()));
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> config(root->Create(u"config", false));
+    config->Write(old_bytes.data(), uint32_t(old_bytes.size()));
+    // Two files in so many pieces that not all are noted in the catalog.
+    const std::unique_ptr<rio_file> first(root->Create(u"first", false));
+    const std::unique_ptr<rio_file> second(root->Create(u"second", false));
+    for (int i = 0; i < 10; ++i) {
+      for (rio_file* file : {first.get(), second.get()}) file->Write(old_bytes.data(), 4096);
+    }
+  }
   bool has_failed = true;
   for (size_t request = 1; has_failed; ++request) {
     HFSPlusVolume copy = volume;

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
 
 namespace {
@@ -63,6 +64,34 @@ TEST(HFSPlusDamage, EndsInErrorsAtWorst) {
     }
     EXPECT_LT(volume.disk.requests.size(), 20'000u) << damage;
   }
+}
+
+// The last leaf leads back to the first, where a record of the last folder lies among others.
+TEST(HFSPlusDamage, LeadsNoSearchInACircle) {
+  HFSPlusVolume volume("2");
+  uint64_t folder = 0;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (char16_t letter = u'a'; letter < u'z'; ++letter) {
+      delete root->Create(std::u16string(100, letter).c_str(), false);
+    }
+    root->CreateDir(u"z");
+    folder = std::unique_ptr<i_dir::iterator>(root->GetIterator(u"z"))->InodeId();
+  }
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
+  const auto tree = volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
+  const auto node = [&](uint32_t index) { return catalog + size_t(index) * tree.node_size; };
+  volume.At<hfsplus::NodeDescriptor>(node(tree.last_leaf_node)).next = tree.first_leaf_node;
+  const size_t first = node(tree.first_leaf_node);
+  const uint32_t count = volume.At<hfsplus::NodeDescriptor>(first).record_count;
+  const uint32_t record =
+      volume.At<hfsplus::big_uint16_t>(first + tree.node_size - 2 * (count / 2 + 1));
+  volume.At<hfsplus::CatalogKey>(first + record).parent_id = uint32_t(folder);
+
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  delete root->Open(u"z/z", true);
+  EXPECT_EQ(root->TakeError().Code(), Common::kFileCorrupted.code);
 }
 
 }  // namespace
