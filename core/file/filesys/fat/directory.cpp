@@ -112,21 +112,21 @@ uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& nam
 // The first entry that `matches` and has a name with this hash, or kNone.
 template <class Matches>
 size_t FATDriver::FATDirectory::FindName(size_t hash, const Matches& matches) const {
-  const auto is_wanted = [&](size_t place) {
+  const auto is_wanted = [&](uint64_t place) {
     return IsVisibleEntry(EntryAt(place)) && matches(place);
   };
-  auto known = known_names_.lower_bound({hash, 0});
-  for (; known != known_names_.end() && known->first == hash; ++known) {
-    if (is_wanted(known->second)) return known->second;
-  }
+  return known_names_.Find(hash, is_wanted, [&] { return LearnNames(); }).value_or(kNone);
+}
+
+bool FATDriver::FATDirectory::LearnNames() const {
+  if (!HasEntry(known_end_)) return false;
   std::u16string long_name;
-  for (; HasEntry(known_end_); ++known_end_) {
+  do {
     if (!IsVisibleEntry(EntryAt(known_end_))) continue;
-    known_names_.emplace(HashOf(EntryAt(known_end_).name), known_end_);
-    if (ReadLongName(known_end_, long_name)) known_names_.emplace(HashOf(long_name), known_end_);
-    if (is_wanted(known_end_)) return known_end_++;
-  }
-  return kNone;
+    known_names_.Add(HashOf(EntryAt(known_end_).name), known_end_);
+    if (ReadLongName(known_end_, long_name)) known_names_.Add(HashOf(long_name), known_end_);
+  } while (++known_end_ % per_buffer_ && HasEntry(known_end_));
+  return true;
 }
 
 size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const {

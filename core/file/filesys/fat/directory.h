@@ -2,11 +2,11 @@
 
 #include <array>
 #include <map>
-#include <set>
 #include <vector>
 
 #include "core/file/filesys/fat/allocation_table.h"
 #include "core/file/filesys/fat/short_names.h"
+#include "core/file/filesys/framework/directory_names.h"
 
 // An open directory. What has been read of it stays in the cache, and no more is read than somebody
 // searches. An entry is known by its place, from 0 on; the places of long names count too.
@@ -69,6 +69,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t FindLongName(std::u16string name) const;
   template <class Matches>
   size_t FindName(size_t hash, const Matches& matches) const;
+  bool LearnNames() const;  // those of the next cluster; false at the list's end
   template <class Name>
   size_t HashOf(const Name& name) const {
     std::u16string text(name.begin(), name.end());
@@ -110,9 +111,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t per_buffer_;
   std::map<size_t, FATFile*> open_files_;
 
-  // For a large directory, which would be searched again for each new name: the places of names, by
-  // their hashes. Before known_end_ none is missing; one that is there no more does no harm.
-  mutable std::set<std::pair<size_t, size_t>> known_names_;
+  mutable DirectoryNames known_names_;  // all before known_end_, and some behind
   mutable size_t known_end_ = 0;
   // By the number of entries: before this place there's no room for so many, unless the driver has
   // freed parts of names since.

@@ -186,12 +186,9 @@ bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const 
 size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t last = start + entries.size() - 1;
-  if (driver_.IsNameElsewhere(Id(), entries.back().name, BufferOf(last)) ||
-      driver_.IsNameElsewhere(Id(), name, BufferOf(last))) {
-    driver_.FlushBuffers();
-  }
-  known_names_.emplace(HashOf(entries.back().name), last);
-  if (entries.size() > 1) known_names_.emplace(HashOf(name), last);
+  const size_t hashes[] = {HashOf(entries.back().name), HashOf(name)};
+  for (const size_t hash : hashes) driver_.FlushLostName(Id(), hash, BufferOf(last));
+  for (const size_t hash : hashes) known_names_.Add(hash, last);
   for (size_t i = 0; i < entries.size(); ++i) ChangeEntry(start + i) = entries[i];
   return last;
 }
@@ -226,8 +223,10 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   std::u16string name;
   size_t first = place - ReadLongName(place, name);
   const size_t hashes[] = {HashOf(EntryAt(place).name), HashOf(name)};
-  driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
-  if (first != place) driver_.RememberLostName(Id(), name, BufferOf(place));
+  for (const size_t hash : hashes) {
+    driver_.RememberLostName(Id(), hash, BufferOf(place));
+    known_names_.Remove(hash, place);
+  }
   // Without its beginning in an earlier cluster, the long name is lost while the entry is still on
   // the disk.
   for (; first / per_buffer_ < place / per_buffer_; first += per_buffer_ - first % per_buffer_) {
@@ -236,14 +235,13 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place, WriteOrder order) {
   for (size_t i = first; i <= place; ++i) {
     ChangeEntry<fat::ShortEntry>(i, order).name[0] = fat::ShortEntry::kDeleted;
   }
-  for (const size_t hash : hashes) known_names_.erase({hash, place});
   for (size_t& full : full_before_) full = std::min(full, place / per_buffer_ * per_buffer_);
 }
 
 void FATDriver::FATDirectory::ReplaceShortName(size_t place, const fat::ShortName& name) {
-  if (driver_.IsNameElsewhere(Id(), name, BufferOf(place))) driver_.FlushBuffers();
-  driver_.RememberLostName(Id(), EntryAt(place).name, BufferOf(place));
-  known_names_.emplace(HashOf(name), place);
+  driver_.FlushLostName(Id(), HashOf(name), BufferOf(place));
+  driver_.RememberLostName(Id(), HashOf(EntryAt(place).name), BufferOf(place));
+  known_names_.Add(HashOf(name), place);
   std::u16string long_name;
   for (size_t i = place - ReadLongName(place, long_name); i < place; ++i) {
     ChangeEntry<fat::LongNameEntry>(i).checksum = fat::Checksum(name);
@@ -435,7 +433,7 @@ void FATDriver::FATDirectory::MoveToFront(const std::vector<fat::ShortName>& nam
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
 
-  known_names_.clear();
+  known_names_.Clear();
   known_end_ = 0;
   // Their open files stay out of the register until they have their new places.
   std::vector<fat::ShortEntry> entries;

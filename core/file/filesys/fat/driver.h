@@ -63,7 +63,6 @@ class FATDriver : public FileSystemDriverWindows {
   void NormalizeName(std::u16string& name) override;
   void PrepareToWrite() override;
   void FlushMetadata() override;
-  void WriteBack() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
   void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) override;
   void IOCTL(ioctl_request* request) override;
@@ -96,23 +95,6 @@ class FATDriver : public FileSystemDriverWindows {
   // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 
-  // What a cluster of a directory has lost may still be there on the disk.
-  void RememberLostName(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
-    RememberLostName(directory, std::u16string(name.begin(), name.end()), cluster);
-  }
-  void RememberLostName(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
-    NormalizeName(long_name);
-    lost_names_[{directory, std::move(long_name)}] = cluster.FirstBlock();
-  }
-  bool IsNameElsewhere(uint64_t directory, const fat::ShortName& name, const BufferRef& cluster) {
-    return IsNameElsewhere(directory, std::u16string(name.begin(), name.end()), cluster);
-  }
-  bool IsNameElsewhere(uint64_t directory, std::u16string long_name, const BufferRef& cluster) {
-    NormalizeName(long_name);
-    const auto lost = lost_names_.find({directory, std::move(long_name)});
-    return lost != lost_names_.end() && lost->second != cluster.FirstBlock();
-  }
-
  private:
   enum Freed : uint32_t { kFreedNameParts, kFreedClusters };
 
@@ -128,7 +110,6 @@ class FATDriver : public FileSystemDriverWindows {
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
   uint32_t freed_name_parts_ = 0;
-  std::map<std::pair<uint64_t, std::u16string>, uint64_t> lost_names_;  // since the last write-back
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

@@ -210,6 +210,17 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // a new directory's name, or has left what it loses, such as a removed directory's.
   void WriteBeforeLosers(BufferRef& taker);
   void WriteAfterTakers(BufferRef& loser);
+  // For names that can move between the blocks of a directory: a block loses one, and the disk may
+  // show it there until the next write-back. Names are known by their hashes.
+  void RememberLostName(uint64_t directory, size_t name, const BufferRef& block) {
+    lost_names_[{directory, name}] = block.FirstBlock();
+  }
+  // A block is about to get the name. If another one has lost it, that is brought to the disk
+  // first, which would show it twice after a power cut.
+  void FlushLostName(uint64_t directory, size_t name, const BufferRef& block) {
+    const auto lost = lost_names_.find({directory, name});
+    if (lost != lost_names_.end() && lost->second != block.FirstBlock()) FlushBuffers();
+  }
   // Where one thing must be on the disk before the next: waits until the disk has really stored
   // what was written to it. What is still in the cache needs FlushBuffers before.
   void FlushDisk();
@@ -341,6 +352,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   bool needs_check_ = false;
   bool disk_unflushed_ = false;                  // holds writes that it may not have stored yet
   std::map<uint32_t, SpaceToFree> freed_later_;  // by kind
+  // The block that had a name of a directory, since the last write-back.
+  std::map<std::pair<uint64_t, size_t>, uint64_t> lost_names_;
   Common::Error kept_failure_;
   uint32_t running_operations_ = 0;
   Mutex mutex_;

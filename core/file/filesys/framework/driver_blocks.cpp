@@ -77,6 +77,7 @@ void FileSystemDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t
 void FileSystemDriver::WriteBack() {
   FlushMetadata();
   WriteBuffers();
+  lost_names_.clear();
   if (!HasSpaceToFree()) return;
   FlushDisk();
   for (auto& [kind, space] : freed_later_) {
