@@ -144,6 +144,9 @@ class rio_dir : public ri_dir, public ro_dir {
   virtual rio_file* Open(updating, const char16_t* path, bool shareWrite) = 0;
   virtual rio_file* Open(updating, iterator* entry, bool shareWrite) = 0;
   virtual rio_file* Open(updating, const file_identifier* id, bool shareWrite) = 0;
+  // What a cursor over this directory stands on, a file or an empty directory, whatever its name.
+  // The cursor goes on from there.
+  virtual void RemoveEntry(iterator* entry) = 0;
   rio_file* Create(const char16_t* path, bool shareWrite) override = 0;
   rio_dir* OpenDir(const char16_t* path) override = 0;
   rio_dir* OpenDir(iterator* entry) override = 0;

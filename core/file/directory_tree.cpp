@@ -1,7 +1,6 @@
 #include "core/file/directory_tree.h"
 
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "core/common/file_errors.h"
@@ -15,68 +14,70 @@ bool IsDirectoryLink(uint32_t type) {
 }
 
 // Depth first, with a list of its own in place of recursion: a tree may be deeper than the stack.
+// An entry goes while a cursor stands on it, since not every name can be spelled in a path.
 class TreeRemoval {
  public:
-  Common::Error Run(rio_dir* root, bool root_is_link, bool keep_root) {
-    pending_.push_back({root, nullptr, root_is_link});
-    for (;;) {
-      if (!pending_.back().emptied) {
-        pending_.back().emptied = true;
-        Empty(pending_.back().directory);
-        continue;
+  void Empty(rio_dir* root) {
+    Enter(root, nullptr);
+    while (!levels_.empty()) {
+      const Level& level = levels_.back();
+      const uint32_t type = level.entry->HasError() ? 0 : level.entry->FileType();
+      if (level.entry->HasError()) {
+        Leave();
+      } else if (type < kDirectory || IsDirectoryLink(type)) {
+        RemoveEntry();
+      } else if (type != kDirectory || !EnterEntry()) {
+        level.entry->Next();
       }
-      const Pending last = std::move(pending_.back());
-      pending_.pop_back();
-      if (!pending_.empty() || !keep_root) {
-        last.directory->RemoveDir(u".");
-        Keep(last.directory->TakeError());
-      }
-      if (pending_.empty()) return first_error_;
     }
   }
-
- private:
-  struct Pending {
-    rio_dir* directory;
-    std::unique_ptr<rio_dir> owner;  // none for the caller's directory
-    bool emptied;                    // from the start for a link, which must not be entered
-  };
-
-  // Plain entries go at once; directories and links to them go on the list.
-  void Empty(rio_dir* directory) {
-    std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
-    if (!entry) return Keep(directory->TakeError());
-    std::vector<std::u16string> names;
-    while (!entry->HasError()) {
-      const uint32_t type = entry->FileType();
-      const char16_t* name = entry->FileName();
-      if (entry->HasError()) break;  // the answers mean nothing then
-      if (type == kDirectory || IsDirectoryLink(type)) {
-        std::unique_ptr<rio_dir> child(directory->OpenDir(entry.get()));
-        if (child) {
-          pending_.push_back({child.get(), std::move(child), IsDirectoryLink(type)});
-        } else {
-          Keep(directory->TakeError());
-        }
-      } else if (type < kDirectory) {
-        names.push_back(name);
-      }
-      entry->Next();
-    }
-    const Common::Error end = entry->TakeError();
-    if (end.Code() != Common::kEndOfFile.code) Keep(end);
-    entry.reset();  // no directory is changed while something reads it
-    for (const std::u16string& name : names) {
-      directory->Remove(name.c_str());
-      Keep(directory->TakeError());
-    }
-  }
-
   void Keep(const Common::Error& error) {
     if (first_error_.Code() == 0) first_error_ = error;
   }
+  const Common::Error& FirstError() const { return first_error_; }
 
-  std::vector<Pending> pending_;
+ private:
+  struct Level {
+    rio_dir* directory;
+    std::unique_ptr<rio_dir> owner;  // none for the caller's directory
+    std::unique_ptr<i_dir::iterator> entry;
+  };
+
+  // False when it can't be listed.
+  bool Enter(rio_dir* directory, std::unique_ptr<rio_dir> owner) {
+    std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+    if (!entry) {
+      Keep(directory->TakeError());
+      return false;
+    }
+    levels_.push_back({directory, std::move(owner), std::move(entry)});
+    return true;
+  }
+  bool EnterEntry() {
+    const Level& level = levels_.back();
+    std::unique_ptr<rio_dir> child(level.directory->OpenDir(level.entry.get()));
+    if (!child) {
+      Keep(level.directory->TakeError());
+      return false;
+    }
+    rio_dir* const directory = child.get();
+    return Enter(directory, std::move(child));
+  }
+  // At the end of a listing, or where it broke off. Nobody holds the directory when it goes itself.
+  void Leave() {
+    const Common::Error end = levels_.back().entry->TakeError();
+    if (end.Code() != Common::kEndOfFile.code) Keep(end);
+    levels_.pop_back();
+    if (!levels_.empty()) RemoveEntry();
+  }
+  void RemoveEntry() {
+    const Level& level = levels_.back();
+    level.directory->RemoveEntry(level.entry.get());
+    Keep(level.directory->TakeError());
+    level.entry->Next();
+  }
+
+  std::vector<Level> levels_;
   Common::Error first_error_;
 };
 
@@ -100,7 +101,13 @@ Common::Error RemoveDirectoryTree(rio_dir* directory, bool keep_root) {
     link = IsDirectoryLink(self->FileType());
     if (self->HasError()) return self->TakeError();
   }
-  return TreeRemoval().Run(directory, link, keep_root);
+  TreeRemoval removal;
+  if (!link) removal.Empty(directory);
+  if (!keep_root) {
+    directory->RemoveDir(u".");
+    removal.Keep(directory->TakeError());
+  }
+  return removal.FirstError();
 }
 
 Common::Error CreateDirectoryWithParents(rio_dir* directory) {

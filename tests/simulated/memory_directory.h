@@ -26,7 +26,6 @@ struct MemoryTree {
   // u"OpenDir boot" and u"List boot", which breaks a listing off at that entry.
   std::vector<std::u16string> changes;
   std::map<std::u16string, Common::Failure> refused;
-  int cursors = 0;  // nothing can be changed while there are any
 
   bool Has(const std::u16string& path) const { return entries.count(path) != 0; }
 };
@@ -133,6 +132,9 @@ class MemoryDirectory : public windows_dir {
       tree_.entries.erase(full);
     }
   }
+  void RemoveEntry(iterator* entry) override {
+    entry->FileType() < 128 ? Remove(entry->FileName()) : RemoveDir(entry->FileName());
+  }
   void CreateDir(const char16_t* path) override {
     const std::u16string full = Resolve(path);
     if (tree_.Has(full)) {
@@ -153,10 +155,8 @@ class MemoryDirectory : public windows_dir {
    public:
     Cursor(MemoryTree& tree, std::vector<std::u16string> paths)
         : tree_(tree), paths_(std::move(paths)) {
-      ++tree_.cursors;
       Check();
     }
-    ~Cursor() override { --tree_.cursors; }
     void Next() override {
       ++at_;
       Check();
@@ -215,7 +215,7 @@ class MemoryDirectory : public windows_dir {
               bool possible) {
     const std::u16string change = name + u" " + Resolve(path);
     tree_.changes.push_back(change);
-    return Try(change, failure, possible && tree_.cursors == 0);
+    return Try(change, failure, possible);
   }
   bool Try(const std::u16string& step, const Common::Failure& failure, bool possible) {
     const auto refused = tree_.refused.find(step);

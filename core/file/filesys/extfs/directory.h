@@ -86,8 +86,11 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
                                                          uint32_t options) override;
 
   FilePtr Create(const std::u16string& name) override;
-  void Remove(const std::u16string& name) override { RemoveEntry(name, false); }
-  void RemoveDir(const std::u16string& name) override { RemoveEntry(name, true); }
+  void Remove(const std::u16string& name) override { RemoveEntry(GetEntry(name), false); }
+  void RemoveDir(const std::u16string& name) override { RemoveEntry(GetEntry(name), true); }
+  void RemoveEntry(FileSystemDriver::IteratorObject& entry) override {
+    RemoveEntry(GetEntry(&entry), entry.FileType() == kDirectory);
+  }
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
@@ -129,7 +132,7 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   InodeRef CreateInode(const std::string& name, const NewInode& what,
                        const std::string& target = {});
   void CheckProject(const ExtfsInode& inode, const Common::Failure& failure) const;
-  void RemoveEntry(const std::u16string& name, bool directory);
+  void RemoveEntry(const DirectoryEntry& entry, bool directory);
   InodeRef OpenToRemove(const DirectoryEntry& entry, bool directory);
 
   ExtfsDriver& driver_;

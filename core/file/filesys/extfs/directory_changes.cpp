@@ -258,8 +258,7 @@ InodeRef ExtfsDirectory::OpenToRemove(const DirectoryEntry& entry, bool director
   return inode;
 }
 
-void ExtfsDirectory::RemoveEntry(const std::u16string& name, bool directory) {
-  const DirectoryEntry entry = GetEntry(name);
+void ExtfsDirectory::RemoveEntry(const DirectoryEntry& entry, bool directory) {
   const InodeRef inode = OpenToRemove(entry, directory);
   EntryPlace place = PlaceOf(entry);
   // Files may have left the directory, and a file may have another name since a moment ago.
@@ -318,7 +317,7 @@ bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target
   const DirectoryEntry entry = GetEntry(name);
   const DirectoryEntry replaced = to.GetEntry(new_name);
   if (entry.inode_index == replaced.inode_index) {
-    RemoveEntry(name, false);
+    RemoveEntry(entry, false);
     return true;
   }
   const InodeRef inode = driver_.OpenInode(entry.inode_index);

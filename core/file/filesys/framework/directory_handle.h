@@ -122,7 +122,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       return cursor;
     }
     return MakeCursor([&] {
-      const Place self = GetPlace(this->GetPath(), Common::kOpenFailed, lines_.open, "Open");
+      const Place self = GetPlace(u".", Common::kOpenFailed, lines_.open, "Open");
       return FindDirectory(self.directory)->GetIterator(self.name);
     });
   }
@@ -178,6 +178,13 @@ class DirectoryHandle : public Base, public nocache_dir {
   void Remove(const char16_t* path) override {
     Change(path, Common::kDeleteFailed, lines_.remove, "Remove",
            [](auto& directory, const std::u16string& name) { directory.Remove(name); });
+  }
+  void RemoveEntry(i_dir::iterator* entry) override {
+    Run([&] {
+      FileSystemDriver::IteratorObject& object = ObjectOf(entry, "RemoveEntry");
+      driver_->BeginChange();
+      driver_->RemoveEntry(*boost::intrusive_ptr(Self()), object);
+    });
   }
   void CreateDir(const char16_t* path) override {
     Change(path, Common::kCreateFailed, lines_.create_dir, "CreateDir",
@@ -311,9 +318,12 @@ class DirectoryHandle : public Base, public nocache_dir {
   DirectoryHandle* EnterDirectory(FileSystemDriver::IteratorReference& entry) {
     DirectoryHandle* handle = nullptr;
     Run([&] {
+      std::u16string name = entry.GetObject()->FileName();
+      // A damaged volume may have a separator in it. The name isn't looked up again.
+      std::replace(name.begin(), name.end(), u'/', u'\\');
       std::u16string path = OwnDriverPath();
       if (path.size() > 1) path += u'/';
-      path += entry.GetObject()->FileName();
+      path += name;
       const boost::intrusive_ptr<FileSystemDriver::DirectoryObject> directory(
           driver_->OpenCachedDirectory(Self()->FindSubdir(*entry.GetObject())));
       handle = NewHandle(path);
@@ -348,7 +358,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     } else if (IsRoot() || (entered_ && OwnDriverPath() == entered_path_)) {
       directory = Self();
     } else {
-      const Place self = GetPlace(this->GetPath(), Common::kOpenFailed, lines_.open, "IOCTL");
+      const Place self = GetPlace(u".", Common::kOpenFailed, lines_.open, "IOCTL");
       directory = FindDirectory(self.directory);
       entry = directory->GetIterator(self.name);
     }
@@ -375,20 +385,22 @@ class DirectoryHandle : public Base, public nocache_dir {
     return nullptr;
   }
 
+  // The driver takes the cursor's object for its own, so a stranger's must not get there.
+  FileSystemDriver::IteratorObject& ObjectOf(i_dir::iterator* entry, const char* function) const {
+    if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, function);
+    auto* own = dynamic_cast<FileSystemDriver::IteratorReference*>(entry);
+    if (!own || &own->Driver() != driver_) {
+      Raise(Common::kOpenFailed, lines_.open_cursor_object, function);
+    }
+    return *own->GetObject();
+  }
+
   // The three ways to name a file.
   FilePtr Find(const char16_t* path) {
     const Place place = GetPlace(path, Common::kOpenFailed, lines_.open, "Open");
     return FindDirectory(place.directory)->Open(place.name);
   }
-  FilePtr Find(i_dir::iterator* entry) {
-    if (!entry) Raise(Common::kOpenFailed, lines_.open_cursor, "Open");
-    // The driver takes the cursor's object for its own, so a stranger's must not get there.
-    auto* own = dynamic_cast<FileSystemDriver::IteratorReference*>(entry);
-    if (!own || &own->Driver() != driver_) {
-      Raise(Common::kOpenFailed, lines_.open_cursor_object, "Open");
-    }
-    return Self()->Open(own->GetObject());
-  }
+  FilePtr Find(i_dir::iterator* entry) { return Self()->Open(&ObjectOf(entry, "Open")); }
   FilePtr Find(const file_identifier* id) {
     if (!id) Raise(Common::kOpenFailed, lines_.open_identifier, "Open");
     return Self()->Open(*id);

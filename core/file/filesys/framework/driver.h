@@ -250,6 +250,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // that has succeeded.
   void Rename(const DirectoryFinder& find, const std::u16string& from, const std::u16string& to);
   void RemoveDir(const DirectoryFinder& find, const std::u16string& path);  // an empty one
+  // What a cursor over the directory stands on: a file, or an empty directory.
+  void RemoveEntry(DirectoryObject& directory, IteratorObject& entry);
   void CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
                       const std::u16string& existing);
   void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
@@ -326,6 +328,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
+  void ForgetEmptyDirectory(DirectoryObject& directory);
   void KeepUntilSaved(FileObject& file);
   void Release(FileObject& file);
   void Save(FileObject& file);

@@ -67,6 +67,11 @@ void FileSystemDriver::DirectoryObject::RemoveDir(const std::u16string&) {
   RaiseReadOnly();
 }
 
+void FileSystemDriver::DirectoryObject::RemoveEntry(IteratorObject& entry) {
+  const std::u16string name = entry.FileName();
+  entry.FileType() < kDirectory ? Remove(name) : RemoveDir(name);
+}
+
 void FileSystemDriver::DirectoryObject::CreateDir(const std::u16string&) {
   RaiseReadOnly();
 }

@@ -135,6 +135,9 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual FilePtr Create(const std::u16string& name);
   virtual void Remove(const std::u16string& name);
   virtual void RemoveDir(const std::u16string& name);  // an empty one
+  // The entry that the cursor stands on, a file or an empty directory. By its name, unless the
+  // driver's names don't all survive the way through UTF-16, or aren't unique there.
+  virtual void RemoveEntry(IteratorObject& entry);
   virtual void CreateDir(const std::u16string& name);
   virtual void Rename(const std::u16string& name, DirectoryObject* target,
                       const std::u16string& new_name);

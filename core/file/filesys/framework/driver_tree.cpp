@@ -151,16 +151,28 @@ FilePtr FileSystemDriver::CreateStandIn(DirectoryObject& directory, std::u16stri
 
 void FileSystemDriver::RemoveDir(const DirectoryFinder& find, const std::u16string& path) {
   if (path.size() < 2) throw Common::Error(kHere.Stored(838), Common::kDeleteFailed);
-  DirectoryObject* const directory = find(path);
-  if (directory->References()) throw Common::Error(kHere.Stored(845), Common::kDeleteFailed);
-  if (directory->GetIterator()) throw Common::Error(kHere.Stored(849), Common::kDeleteFailed);
-
-  // The object goes first: it holds blocks that the driver is about to free.
-  const uint64_t id = directory->Id();
-  std::erase_if(known_paths_, [&](const auto& known) { return known.second == id; });
-  directories_.erase(id);
+  ForgetEmptyDirectory(*find(path));
   const SplitPath place(path);
   find(place.directory)->RemoveDir(place.name);
+}
+
+void FileSystemDriver::RemoveEntry(DirectoryObject& directory, IteratorObject& entry) {
+  if (entry.FileType() >= kDirectory) {
+    ForgetEmptyDirectory(*OpenCachedDirectory(directory.FindSubdir(entry)));
+  }
+  directory.RemoveEntry(entry);
+}
+
+// Before it's removed: it holds blocks that the driver is about to free.
+void FileSystemDriver::ForgetEmptyDirectory(DirectoryObject& directory) {
+  const auto refuse = [](uint32_t line) {
+    throw Common::Error(kHere.Stored(line, "RemoveDir"), Common::kDeleteFailed);
+  };
+  if (directory.References()) refuse(845);
+  if (directory.GetIterator()) refuse(849);
+  const uint64_t id = directory.Id();
+  std::erase_if(known_paths_, [&](const auto& known) { return known.second == id; });
+  directories_.erase(id);
 }
 
 void FileSystemDriver::CreateHardLink(const DirectoryFinder& find, const std::u16string& link,

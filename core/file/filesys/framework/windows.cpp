@@ -34,15 +34,25 @@ constexpr DirectoryHandleLines kLines{.open = 143,
 
 constexpr char16_t kRoot[] = u"C:\\";
 
+// A name may hold a backslash, as Linux makes them. In a path it then has this unit in its place.
+constexpr char16_t kBackslashInName = 0xFFFF;
+
+std::u16string Replaced(std::u16string text, char16_t from, char16_t to) {
+  std::replace(text.begin(), text.end(), from, to);
+  return text;
+}
+
 // "C:\boot\efi\" as drivers take it: "/boot/efi". The volume is drive C:, so it has no other paths.
 std::u16string ToDriverPath(const std::u16string& path) {
   if (!path.starts_with(u'C')) {
     throw Common::Error(kHere.Stored(37, "GetDirectoryByPath"), Common::kOpenFailed);
   }
   if (path.size() <= 3) return u"/";
-  std::u16string result = path.substr(2, path.size() - 3);
-  std::replace(result.begin(), result.end(), u'\\', u'/');
-  return result;
+  return Replaced(Replaced(path.substr(2, path.size() - 3), u'\\', u'/'), kBackslashInName, u'\\');
+}
+
+std::u16string ToWindowsPath(const std::u16string& path) {
+  return u"C:" + Replaced(Replaced(path, u'\\', kBackslashInName), u'/', u'\\') + u'\\';
 }
 
 }  // namespace
@@ -125,13 +135,12 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
     if (!ResolveWindowsPath(path_, full, path ? path : u"") || full.empty()) return {};
     full.pop_back();
     const size_t name = full.rfind(u'\\') + 1;
-    return Place{ToDriverPath(full.substr(0, name)), full.substr(name)};
+    return Place{ToDriverPath(full.substr(0, name)),
+                 Replaced(full.substr(name), kBackslashInName, u'\\')};
   }
   std::u16string OwnDriverPath() const override { return ToDriverPath(path_); }
   DirReference* NewHandle(const std::u16string& path) const override {
-    std::u16string full = u"C:" + path + u'/';
-    std::replace(full.begin(), full.end(), u'/', u'\\');
-    return new DirReference(*driver_, std::move(full));
+    return new DirReference(*driver_, ToWindowsPath(path));
   }
   bool IsValidName(const char16_t* name) const override {
     return name && IsValidWindowsFileName(name, path_.empty());
