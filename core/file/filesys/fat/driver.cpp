@@ -37,6 +37,11 @@ void FATDriver::PrepareToWrite() {
   if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
 }
 
+void FATDriver::WriteBack() {
+  ++write_backs_;
+  FileSystemDriver::WriteBack();
+}
+
 // What belongs to the table goes to all its copies.
 void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) {
   const uint64_t table_end = uint64_t(layout_.table_start) + layout_.table_sectors;
