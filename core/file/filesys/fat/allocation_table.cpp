@@ -140,6 +140,13 @@ class FATXXHandler : public FATDriver::FATHandler {
                                                         Number(next & kMask));
   }
 
+  bool IsMarkedSound() override { return Entry(Load(0), 1) & kSound; }
+
+  void MarkSound(bool sound) override {
+    const uint32_t entry = Entry(Load(0), 1);
+    SetEntry(1, sound ? entry | kSound : entry & ~kSound);
+  }
+
   std::vector<FileSystemBufferHolder::BufferRef> Hold(uint32_t first_cluster,
                                                       uint32_t count) override {
     std::vector<FileSystemBufferHolder::BufferRef> windows;
@@ -154,6 +161,8 @@ class FATXXHandler : public FATDriver::FATHandler {
   }
 
  private:
+  static constexpr uint32_t kSound = (kMask >> 1) + 1;
+
   bool FindFreeBetween(FreeRun& run, uint32_t first, uint32_t end) {
     while (first < end) {
       const uint32_t table_block = first / per_block_;

@@ -41,6 +41,9 @@ class FATDriver::FATHandler {
   virtual void SetEntry(uint32_t cluster, uint32_t next) = 0;
   // The part of the table for these clusters. Nothing can fail there while somebody holds it.
   virtual std::vector<BufferRef> Hold(uint32_t first_cluster, uint32_t count) = 0;
+  // Whether the volume needs no check, as far as the table can tell: never with 12 bits.
+  virtual bool IsMarkedSound() { return false; }
+  virtual void MarkSound(bool) {}
 
   // A free cluster becomes a chain of its own.
   void Take(uint32_t cluster);

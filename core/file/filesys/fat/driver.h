@@ -36,7 +36,8 @@ struct FreeRun {
 // 5. What nothing leads to any more: clusters become free in the table.
 //
 // Many volumes are used on without a check, and that does no harm, except between 3 and 4: whoever
-// removes one of the two entries destroys the other one's file.
+// removes one of the two entries destroys the other one's file. So FAT16 and FAT32 volumes are
+// marked as in use from the first change until all is on the disk.
 //
 // Where a check finds a short name twice in a directory, it destroys what lies between. So a name
 // that moves to another cluster is gone from its old one before, the long one too, or the file gets
@@ -104,6 +105,8 @@ class FATDriver : public FileSystemDriverWindows {
   uint32_t GetAvailableClusters();
   void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
+  void MarkSound(bool sound);
+  void MarkUnmounted();
 
   const uint8_t* const filter_;
   const uint32_t filter_size_;
@@ -113,6 +116,7 @@ class FATDriver : public FileSystemDriverWindows {
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
   uint32_t write_backs_ = 1;
+  bool marked_in_use_ = false;  // by this driver
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

@@ -169,6 +169,35 @@ TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
   }
 }
 
+// From the first change until all has reached the disk. The mark of another system stays.
+TEST(FatChanges, MarkTheVolumeAsInUse) {
+  for (const char* options : {"-F 16 -s 2", "-F 32 -s 1"}) {
+    FatVolume volume("34M", options);
+    const auto is_marked = [](FatVolume& volume) {
+      return volume.Faults().find("Dirty bit is set") != std::string::npos;
+    };
+    std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateDir(u"one");
+    EXPECT_TRUE(is_marked(volume));
+    ioctl_request flush{RequestCode("DMNT")};
+    root->IOCTL(&flush);
+    EXPECT_FALSE(is_marked(volume));
+    root->CreateDir(u"two");
+    EXPECT_TRUE(is_marked(volume));
+    FatVolume pulled_out = volume;
+    root.reset();
+    EXPECT_FALSE(is_marked(volume));
+
+    pulled_out.Mount()->CreateDir(u"three");
+    EXPECT_TRUE(is_marked(pulled_out));
+    root = volume.Mount();
+    root->CreateDir(u"three");
+    volume.disk.RefuseWrite(3, true);
+    root.reset();
+    EXPECT_TRUE(is_marked(volume));
+  }
+}
+
 // A firmware doesn't check the volume before it looks for a loader.
 TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
   const FatVolume sound("2M", "-F 12", R"(
