@@ -140,6 +140,13 @@ class FATXXHandler : public FATDriver::FATHandler {
                                                         Number(next & kMask));
   }
 
+  bool IsMarkedSound() override { return Entry(Load(0), 1) & kSound; }
+
+  void MarkSound(bool sound) override {
+    const uint32_t entry = Entry(Load(0), 1);
+    SetEntry(1, sound ? entry | kSound : entry & ~kSound);
+  }
+
   std::vector<FileSystemBufferHolder::BufferRef> Hold(uint32_t first_cluster,
                                                       uint32_t count) override {
     std::vector<FileSystemBufferHolder::BufferRef> windows;
@@ -154,6 +161,8 @@ class FATXXHandler : public FATDriver::FATHandler {
   }
 
  private:
+  static constexpr uint32_t kSound = (kMask >> 1) + 1;
+
   bool FindFreeBetween(FreeRun& run, uint32_t first, uint32_t end) {
     while (first < end) {
       const uint32_t table_block = first / per_block_;
@@ -205,6 +214,20 @@ std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& 
     default:
       return std::make_unique<FATXXHandler<uint32_t, 0x0FFFFFFF>>(driver);
   }
+}
+
+void FATDriver::FATHandler::Take(uint32_t cluster) {
+  if (Hold(cluster, 1).front().IsWrittenIn(kWriteLinks)) driver_.FlushBuffers();
+  SetEntry(cluster, kEndOfChain);
+}
+
+void FATDriver::FATHandler::Link(uint32_t last, uint32_t cluster, bool is_new) {
+  BufferRef chain = Hold(last, 1).front();
+  if (!is_new && chain.FirstBlock() != Hold(cluster, 1).front().FirstBlock()) {
+    if (chain.IsWrittenIn(kWriteTable)) driver_.FlushBuffers();
+    chain.Change(kWriteLinks);
+  }
+  SetEntry(last, cluster);
 }
 
 bool ClusterChain::Next() {

@@ -41,10 +41,22 @@ class FATDriver::FATHandler {
   virtual void SetEntry(uint32_t cluster, uint32_t next) = 0;
   // The part of the table for these clusters. Nothing can fail there while somebody holds it.
   virtual std::vector<BufferRef> Hold(uint32_t first_cluster, uint32_t count) = 0;
+  // Whether the volume needs no check, as far as the table can tell: never with 12 bits.
+  virtual bool IsMarkedSound() { return false; }
+  virtual void MarkSound(bool) {}
+
+  // A free cluster becomes a chain of its own.
+  void Take(uint32_t cluster);
+  // A chain goes on in a cluster that was just taken. `is_new`: nothing on the disk leads to its
+  // end.
+  void Link(uint32_t last, uint32_t cluster, bool is_new = false);
 
   static constexpr uint32_t kFree = 0;
   static constexpr uint32_t kEndOfChain = 0xFFFFFFFF;
   static constexpr auto kWriteTable = WriteOrder(kWriteFirst + 1);
+  // A part with chains that go on in another part. The disk shows the clusters there as taken
+  // before, or somebody who doesn't check the volume would give them to other files.
+  static constexpr auto kWriteLinks = WriteOrder(kWriteFirst + 2);
 
   const fat::VolumeLayout& Layout() const { return layout_; }
 

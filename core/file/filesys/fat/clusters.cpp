@@ -48,7 +48,7 @@ uint32_t FATDriver::AllocateCluster() {
   if (free_run_.start == free_run_.end && !table_->FindFreeRun(free_run_)) {
     throw FileDiskFull(kHere.At());
   }
-  table_->SetEntry(free_run_.start, FATHandler::kEndOfChain);
+  table_->Take(free_run_.start);
   CountFreed(-1);
   return free_run_.start++;
 }
@@ -146,7 +146,6 @@ void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   for (uint64_t i = first_cluster; i <= (first + count - 1) / per_cluster; ++i) {
     clusters.push_back(GetCluster(uint32_t(i) + 2));
   }
-  ++freed_name_parts_;
   for (uint64_t part = first; part < first + count; ++part) {
     BufferRef& cluster = clusters[part / per_cluster - first_cluster];
     cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =

@@ -139,8 +139,8 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 // The first of as many deleted entries, which the list gets at its end where it has none. All in
 // one cluster if they fit, so that a power cut can't part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
-  const uint32_t freed = driver_.FreedNameParts();
-  if (std::exchange(seen_freed_parts_, freed) != freed) full_before_.fill(0);
+  const uint32_t write_backs = driver_.WriteBacks();
+  if (std::exchange(seen_write_backs_, write_backs) != write_backs) full_before_.fill(0);
   size_t place = full_before_[count];
   size_t deleted = 0;
   for (; HasEntry(place); ++place) {
@@ -226,7 +226,7 @@ void FATDriver::FATDirectory::Grow() {
   try {
     buffers_.reserve(buffers_.size() + 1);
     BufferRef contents = driver_.GetEmptyCluster(cluster);
-    driver_.Table().SetEntry(last, cluster);
+    driver_.Table().Link(last, cluster);
     buffers_.push_back(std::move(contents));
   } catch (...) {
     driver_.FreeClusters({{.start = cluster, .end = cluster + 1}});

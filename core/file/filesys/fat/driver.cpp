@@ -29,12 +29,42 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
-  FlushAtEnd();
+  // The mark may be tried again: nobody else can.
+  if (FlushAtEnd() && Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
 // With a filter, names that are hidden could be given twice, and what is new could vanish.
 void FATDriver::PrepareToWrite() {
   if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
+  if (!table_->IsMarkedSound()) return;
+  TestWriting();
+  MarkSound(false);
+  marked_in_use_ = true;
+}
+
+// Before all other changes, or after them.
+void FATDriver::MarkSound(bool sound) {
+  table_->MarkSound(sound);
+  try {
+    FlushBuffers();
+    FlushDisk();
+  } catch (...) {
+    table_->MarkSound(!sound);
+    throw;
+  }
+}
+
+// Once all has reached the disk. What was marked by others stays so.
+void FATDriver::MarkUnmounted() {
+  if (!marked_in_use_ || NeedsCheck()) return;
+  MarkSound(true);
+  marked_in_use_ = false;
+  EndChanges();
+}
+
+void FATDriver::WriteBack() {
+  ++write_backs_;
+  FileSystemDriver::WriteBack();
 }
 
 // What belongs to the table goes to all its copies.
@@ -46,7 +76,8 @@ void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count)
                          : block < table_end ? layout_.table_start
                                              : UINT64_MAX;
     const uint64_t moved = std::min(count, end - block);
-    for (uint32_t copy = 0; copy < (in_table ? layout_.table_copies : 1); ++copy) {
+    // Others read the first one, which is therefore written last.
+    for (uint32_t copy = in_table ? layout_.table_copies : 1; copy-- > 0;) {
       const uint64_t place = in_table ? layout_.first_copy_start +
                                             uint64_t(copy) * layout_.table_sectors +
                                             (block - layout_.table_start)
@@ -60,10 +91,14 @@ void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count)
 }
 
 void FATDriver::IOCTL(ioctl_request* request) {
-  if (request->code != RequestCode("MKFF")) return FileSystemDriver::IOCTL(request);
-  const auto& files = static_cast<MakeFilesFirstRequest&>(*request);
-  BeginChange();
-  MakeFilesFirst(files.first, files.second);
+  if (request->code == RequestCode("MKFF")) {
+    const auto& files = static_cast<MakeFilesFirstRequest&>(*request);
+    BeginChange();
+    MakeFilesFirst(files.first, files.second);
+  } else {
+    FileSystemDriver::IOCTL(request);
+    if (request->code == RequestCode("DMNT")) MarkUnmounted();
+  }
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> FATDriver::OpenDirById(uint64_t id) {

@@ -29,11 +29,15 @@ struct FreeRun {
 // After a power cut a check can repair the volume, and nothing is lost that nobody changed. For
 // that the changes reach the disk in this order:
 // 1. File data, and the directory clusters that nothing leads to yet.
-// 2. The table. Chains get longer there, but no cluster becomes free.
+// 2. The table. Chains get longer there, by clusters that are taken before, but none becomes free.
 // 3. The directories.
 // 4. The directory clusters that an entry has left for another one. With both entries, a check
 //    keeps one of them.
 // 5. What nothing leads to any more: clusters become free in the table.
+//
+// Many volumes are used on without a check, and that does no harm, except between 3 and 4: whoever
+// removes one of the two entries destroys the other one's file. So FAT16 and FAT32 volumes are
+// marked as in use from the first change until all is on the disk.
 //
 // Where a check finds a short name twice in a directory, it destroys what lies between. So a name
 // that moves to another cluster is gone from its old one before, the long one too, or the file gets
@@ -63,6 +67,7 @@ class FATDriver : public FileSystemDriverWindows {
   void NormalizeName(std::u16string& name) override;
   void PrepareToWrite() override;
   void FlushMetadata() override;
+  void WriteBack() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
   void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) override;
   void IOCTL(ioctl_request* request) override;
@@ -88,7 +93,8 @@ class FATDriver : public FileSystemDriverWindows {
   void FreeClusters(const std::vector<ClusterRun>& runs);
   // The pieces of a long name whose short entry, in a later cluster, is deleted.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
-  uint32_t FreedNameParts() const { return freed_name_parts_; }  // how often
+  // Counts the write-backs. What was taken since the last one began isn't on the disk.
+  uint32_t WriteBacks() const { return write_backs_; }
 
   // Whether one of these clusters has lost an entry that isn't on the disk in its new place.
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
@@ -99,6 +105,8 @@ class FATDriver : public FileSystemDriverWindows {
   uint32_t GetAvailableClusters();
   void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
+  void MarkSound(bool sound);
+  void MarkUnmounted();
 
   const uint8_t* const filter_;
   const uint32_t filter_size_;
@@ -107,7 +115,8 @@ class FATDriver : public FileSystemDriverWindows {
   std::optional<uint32_t> free_clusters_;  // once somebody asked
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
-  uint32_t freed_name_parts_ = 0;
+  uint32_t write_backs_ = 1;
+  bool marked_in_use_ = false;  // by this driver
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

@@ -115,12 +115,13 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
       SetFirstCluster(cluster);
     } else {
       try {
-        driver_.Table().SetEntry(run_.end - 1, cluster);
+        driver_.Table().Link(run_.end - 1, cluster, grown_after_ == driver_.WriteBacks());
       } catch (...) {
         driver_.FreeClusters({{.start = cluster, .end = cluster + 1}});
         throw;
       }
     }
+    grown_after_ = driver_.WriteBacks();
     if (cluster == run_.end) {
       ++run_.end;
     } else if (wanted < RunEnd()) {
@@ -132,7 +133,7 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
   }
 }
 
-// Frees what the chain has behind its first clusters.
+// Frees what the chain has behind its first clusters. The entry must have the new size already.
 void FATDriver::FATFile::CutChain(uint32_t clusters) {
   if (clusters == 0) {
     if (first_cluster_ == 0) return;
@@ -145,6 +146,7 @@ void FATDriver::FATFile::CutChain(uint32_t clusters) {
   const std::vector<ClusterRun> freed =
       driver_.ReadChain(last + 1 < run_.end ? last + 1 : run_.next);
   if (freed.empty()) return;
+  driver_.FlushBuffers();  // with a chain shorter than its size, the file couldn't be read
   driver_.Table().SetEntry(last, FATHandler::kEndOfChain);
   run_.end = last + 1;
   run_.next = FATHandler::kEndOfChain;
@@ -199,7 +201,7 @@ void FATDriver::FATFile::Truncate(uint64_t size) {
     try {
       AppendZeros(size);
     } catch (...) {
-      CutChain(ClustersOf(size_));
+      Flush();  // frees the new clusters
       throw;
     }
   }
@@ -243,14 +245,13 @@ void FATDriver::FATFile::SetTime(int64_t modification, int64_t creation, int64_t
 
 void FATDriver::FATFile::Flush() {
   if (!changed_) return;
-  if (chain_rests_) CutChain(ClustersOf(size_));
-  chain_rests_ = false;
   fat::ShortEntry& entry = directory_->ChangeEntry(place_);
   const fat::Time now = fat::ToFATDateTime(GetCurrentTimeMs());
   entry.size = size_;
   entry.write_date = entry.access_date = now.date;
   entry.write_time = now.time;
-  changed_ = false;
+  if (chain_rests_) CutChain(ClustersOf(size_));
+  chain_rests_ = changed_ = false;
 }
 
 void FATDriver::FATFile::IOCTL(ioctl_request* request) {

@@ -49,6 +49,7 @@ class FATDriver::FATFile : public FileObject {
   uint32_t first_cluster_;
   bool changed_ = false;      // the entry isn't up to date
   bool chain_rests_ = false;  // the chain may go on behind the size
+  uint32_t grown_after_ = 0;  // the number of write-backs when the chain got its last cluster
 
   // The clusters used last, as far as they lie together, and how many of the file come before.
   ClusterRun run_;

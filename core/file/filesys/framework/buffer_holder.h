@@ -166,6 +166,7 @@ class FileSystemBufferHolder::BufferRef {
     buffer_->MarkChanged(order);
     return found;
   }
+  bool IsWrittenIn(WriteOrder order) const { return buffer_->dirty && buffer_->order == order; }
   // Changed, and nothing on the disk leads to it yet.
   bool IsWrittenFirst() const { return buffer_->dirty && buffer_->order == kWriteFirst; }
   // Changed, and the disk gets it after all others. What moves here from another run would be in

@@ -221,6 +221,8 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
     const auto lost = lost_names_.find({directory, name});
     if (lost != lost_names_.end() && lost->second != block.FirstBlock()) FlushBuffers();
   }
+  // The volume was left as if nobody used it: the next change begins with PrepareToWrite again.
+  void EndChanges() { change_begun_ = false; }
   // Where one thing must be on the disk before the next: waits until the disk has really stored
   // what was written to it. What is still in the cache needs FlushBuffers before.
   void FlushDisk();

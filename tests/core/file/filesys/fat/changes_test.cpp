@@ -124,6 +124,80 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
   }
 }
 
+// Nobody checks a stick that was pulled out. Its free clusters lie in another part of the table
+// than its files.
+TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
+  const FatVolume sound("2500K", "-F 16 -s 1", R"(
+      seq 2000 >log; seq 3000 >shorter; seq 4000 >moved; head -c 2M /dev/zero >rest
+      mmd -i f.img ::/from ::/to; mcopy -i f.img moved ::/from; mcopy -i f.img log shorter rest ::/)");
+  const std::string text(9000, 'x');
+  const auto change = [&](rio_dir& root) {
+    {
+      const std::unique_ptr<rio_file> log(root.Open(updating{}, u"log", false));
+      log->Seek(8893);
+      log->Write(text.data(), uint32_t(text.size()));
+      const std::unique_ptr<rio_file> shorter(root.Open(updating{}, u"shorter", false));
+      shorter->Truncate(100);
+    }
+    root.Rename(u"from/moved", u"to/moved");
+    root.TakeError();  // when it's there already
+    ioctl_request flush{RequestCode("DMNT")};
+    root.IOCTL(&flush);
+    return root.TakeError().Code() == 0;
+  };
+  for (size_t refused = 2;; ++refused) {
+    FatVolume volume = sound;
+    volume.disk.RefuseWrite(refused, true);
+    if (change(*volume.Mount())) break;
+    FatVolume later = sound;
+    later.disk.bytes = volume.disk.bytes;
+    const std::unique_ptr<rio_dir> root = later.Mount();
+    const std::string others(30'000, '!');
+    std::unique_ptr<rio_file>(root->Create(u"other", false))->Write(others.data(), 30'000);
+    EXPECT_TRUE(change(*root)) << refused;
+    std::unique_ptr<rio_file>(root->Create(u"another", false))->Write(others.data(), 30'000);
+    const auto read = [&](const char16_t* path) {
+      const std::unique_ptr<ri_file> file(root->Open(path, false));
+      std::string bytes(file ? size_t(file->GetSize()) : 0, ' ');
+      if (file) file->i_file::Read(bytes.data(), uint32_t(bytes.size()));
+      return file && !file->HasError() ? bytes : "can't be read";
+    };
+    EXPECT_TRUE(read(u"other") == others && read(u"another") == others) << refused;
+    EXPECT_TRUE(read(u"log") == RunFatTools("seq 2000") + text) << refused;
+    EXPECT_TRUE(read(u"to/moved") == RunFatTools("seq 4000")) << refused;
+    EXPECT_TRUE(read(u"shorter") == RunFatTools("seq 3000").substr(0, 100)) << refused;
+  }
+}
+
+// From the first change until all has reached the disk. The mark of another system stays.
+TEST(FatChanges, MarkTheVolumeAsInUse) {
+  for (const char* options : {"-F 16 -s 2", "-F 32 -s 1"}) {
+    FatVolume volume("34M", options);
+    const auto is_marked = [](FatVolume& volume) {
+      return volume.Faults().find("Dirty bit is set") != std::string::npos;
+    };
+    std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateDir(u"one");
+    EXPECT_TRUE(is_marked(volume));
+    ioctl_request flush{RequestCode("DMNT")};
+    root->IOCTL(&flush);
+    EXPECT_FALSE(is_marked(volume));
+    root->CreateDir(u"two");
+    EXPECT_TRUE(is_marked(volume));
+    FatVolume pulled_out = volume;
+    root.reset();
+    EXPECT_FALSE(is_marked(volume));
+
+    pulled_out.Mount()->CreateDir(u"three");
+    EXPECT_TRUE(is_marked(pulled_out));
+    root = volume.Mount();
+    root->CreateDir(u"three");
+    volume.disk.RefuseWrite(3, true);
+    root.reset();
+    EXPECT_TRUE(is_marked(volume));
+  }
+}
+
 // A firmware doesn't check the volume before it looks for a loader.
 TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
   const FatVolume sound("2M", "-F 12", R"(
