@@ -88,8 +88,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   // The lists of files that have an object id or reparse data. Null when the volume has none.
   ExtendIndex* ObjectIds();
   ExtendIndex* ReparsePoints();
-  // Free clusters, perhaps fewer than wanted, in runs without VCNs.
-  std::vector<ntfs::Run> TakeClusters(uint64_t count);
+  // Free clusters, perhaps fewer than wanted, in runs without VCNs. Each is a multiple of `piece`.
+  std::vector<ntfs::Run> TakeClusters(uint64_t count, uint64_t piece = 1);
   void FreeClusters(const std::vector<ntfs::Run>& runs);       // that nothing leads to
   void FreeClustersLater(const std::vector<ntfs::Run>& runs);  // and skips the holes
   // Around the move of a file from this directory to another one, which the disk gets first. A file

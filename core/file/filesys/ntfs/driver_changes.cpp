@@ -100,7 +100,8 @@ uint16_t NTFSDriver::SetVolumeFlags(uint16_t clear, uint16_t set) {
 }
 
 uint32_t NTFSDriver::LargestAttribute() const {
-  const uint32_t first = (sizeof(RecordHeader) + 2 * (record_size_ / 512 + 1) + 7) / 8 * 8;
+  constexpr uint32_t kLongestHeader = 48;  // newer systems' is longer than this driver's
+  const uint32_t first = (kLongestHeader + 2 * (record_size_ / 512 + 1) + 7) / 8 * 8;
   return record_size_ - first - 8;
 }
 
@@ -148,12 +149,22 @@ Bitmap& NTFSDriver::Clusters() {
   return *clusters_;
 }
 
-std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count) {
+std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count, uint64_t piece) {
   std::vector<ntfs::Run> runs;
-  for (const Bitmap::Extent& extent : Clusters().Allocate(count)) {
-    runs.push_back({extent.first, 0, extent.count});
-    if (free_clusters_) *free_clusters_ -= extent.count;
+  std::vector<ntfs::Run> too_short;
+  for (uint64_t missing = (count + piece - 1) / piece * piece; missing;) {
+    const std::vector<Bitmap::Extent> found = Clusters().Allocate(missing);
+    if (found.empty()) break;
+    for (const Bitmap::Extent& extent : found) {
+      const uint64_t rest = extent.count % piece;
+      const uint64_t taken = extent.count - rest;
+      if (free_clusters_) *free_clusters_ -= extent.count;
+      if (taken) runs.push_back({extent.first, 0, taken});
+      if (rest) too_short.push_back({extent.first + taken, 0, rest});
+      missing -= taken;
+    }
   }
+  FreeClusters(too_short);
   return runs;
 }
 

@@ -104,7 +104,9 @@ void FileLayout::SetHeader(uint16_t links, uint16_t flags) {
 }
 
 std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
-  std::vector<Run> runs = driver_.TakeClusters(count);
+  // A power cut would tear records that lie in several pieces.
+  const uint64_t piece = IsMft() ? driver_.ClustersOf(driver_.RecordSize()) : 1;
+  std::vector<Run> runs = driver_.TakeClusters(count, piece);
   uint64_t found = 0;
   for (const Run& run : runs) found += run.length;
   if (found < least) {
@@ -215,7 +217,7 @@ bool FileLayout::Move(Part& part) {
       SplitMftData(part);
       return true;
     }
-    if (part.Type() != kBitmap) return false;
+    if (part.Type() != kBitmap && part.Type() != kFileName) return false;
   }
   part.record = FindRoom(part);
   part.numbered = false;
@@ -240,9 +242,9 @@ void FileLayout::SplitMftData(Part& part) {
   header.allocated = old.allocated;
   header.size = old.size;
   header.initialized = old.initialized;
-  Part second{kNowhere, false, rest};
-  second.record = FindRoom(second);
-  parts_.push_back(std::move(second));
+  // Of all records that can tell of the rest, it's the only one that is found without it.
+  if (!records_.contains(kMftExtensionRecord)) TakeRecord();
+  parts_.push_back({kMftExtensionRecord, false, rest});
 }
 
 // In a record beside the first one, and its present one.
@@ -259,7 +261,7 @@ uint64_t FileLayout::FindRoom(const Part& part) {
 }
 
 uint64_t FileLayout::TakeRecord() {
-  const bool is_first = records_.size() == 1;
+  const bool is_first = !records_.contains(kMftExtensionRecord);
   auto [number, image] = driver_.Table().Take(IsMft(), is_first);
   new_records_.push_back(number);
   reinterpret_cast<RecordHeader&>(*image.data()).base_record = file_.GetFileReference();

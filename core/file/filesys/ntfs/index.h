@@ -107,6 +107,7 @@ class ITreeT {
   IndexNode root_;
   std::map<uint64_t, IndexNode> blocks_;  // by VCN
   std::optional<Change> change_;          // under way
+  uint64_t last_taken_ = 0;  // block
   uint64_t generation_ = 0;
 };
 

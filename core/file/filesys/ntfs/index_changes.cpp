@@ -308,13 +308,15 @@ uint64_t ITreeT::TakeBlock() {
            !record_.Driver().IsFreedLater(kFreedIndexBlocks,
                                           allocation_->GetPosition(block * block_size_));
   };
-  uint64_t block = 0;
+  // What was given up since the last one was taken is free after the next flush.
+  uint64_t block = last_taken_ < present && IsNew(last_taken_ * vcns_per_block_) ? last_taken_ : 0;
   while (block < 8 * bits.size() && !is_free(block)) ++block;
   if (block == 8 * bits.size()) bits.resize(bits.size() + kBitmapStep);
   if (allocation_ && block >= present) {
     allocation_->Write(block * block_size_, std::vector<uint8_t>(block_size_));
   }
   bits[block / 8] |= uint8_t(1 << block % 8);
+  last_taken_ = block;
   return block;
 }
 

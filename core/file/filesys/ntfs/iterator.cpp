@@ -9,6 +9,8 @@
 namespace ntfs {
 namespace {
 
+constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/iterator"};
+
 constexpr uint32_t kListedDirectory = 0x10;  // as DOS attributes have it
 
 }  // namespace
@@ -104,6 +106,7 @@ int64_t NTFSIterator::AccessTime() {
 }
 
 FileRecordRef NTFSIterator::OpenRecord() {
+  if (!FindAgain()) throw Common::Error(kHere.At(), Common::kFileNotFound);
   return directory_->Record().Driver().OpenFileRecord(Entry().file_reference);
 }
 

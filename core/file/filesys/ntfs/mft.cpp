@@ -66,10 +66,11 @@ bool Mft::IsInUse(uint64_t number) {
   return HeaderOf(record).flags & kRecordInUse;
 }
 
-// Nothing leads yet to one that was free. Those that continue others are always new, but for the
-// table's own, which must be there before its first one.
+// Nothing leads yet to one that was free.
 WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
-  if (HeaderOf(record).base_record != 0 || !IsInUse(number)) return FileSystemDriver::kWriteFirst;
+  const uint64_t base = HeaderOf(record).base_record;
+  if (base != 0 && (base & kRecordNumber) == kMftRecord) return kWriteTableParts;
+  if (!IsInUse(number)) return FileSystemDriver::kWriteFirst;
   return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 

@@ -17,7 +17,9 @@ namespace ntfs {
 // New records and index blocks, data, and bits of what is taken go first. Then follow:
 using WriteOrder = FileSystemDriver::WriteOrder;
 // The table's own record, since the others may lie in its new part, and the others that have a
-// copy. Each of these is only changed by itself.
+// copy. Each of these is only changed by itself. Right before it those that continue it, which
+// can't be read without each other.
+inline constexpr WriteOrder kWriteTableParts{WriteOrder(31)};
 inline constexpr WriteOrder kWriteTable{WriteOrder(32)};
 inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
 // On a full disk, an index block that gains entries where it lies. One that loses some goes last.

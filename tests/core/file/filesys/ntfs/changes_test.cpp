@@ -124,6 +124,38 @@ TEST(NtfsChanges, KeepWhatTheVolumeListsOfAFile) {
             "texta long file name\ndir\njunction\nrenamed\n");
 }
 
+// Other systems give files a short name beside the long one, and both go together.
+TEST(NtfsChanges, ReplaceFilesByAnyOfTheirNames) {
+  NtfsVolume volume("make 6M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto make = [&](const char16_t* name, const char* text) {
+      std::unique_ptr<rio_file>(root->Create(name, false))->Write(text, 1);
+    };
+    const char16_t* const short_names[] = {u"LONGNA~1", u"LONGNA~2", u"LONGNA~3", u"LONGNA~4"};
+    for (int i = 0; i < 4; ++i) {
+      const std::u16string name = std::u16string(u"long name ") + char16_t(u'1' + i);
+      make(name.c_str(), "o");
+      SetShortNameRequest request{{RequestCode("SSFN")}, name.c_str(), short_names[i]};
+      root->IOCTL(&request);
+    }
+    for (const char16_t* name : {u"new 1", u"new 2", u"new 4", u"new 5"}) make(name, "n");
+    make(u"link", "l");
+    root->CreateHardLink(u"other link", u"link");
+    root->CreateHardLink(u"third link", u"link");
+    root->Rename(u"new 1", u"long name 1");
+    root->Rename(u"new 2", u"LONGNA~2");
+    root->Rename(u"long name 3", u"LONGNA~3");
+    root->Rename(u"new 4", u"LONG NAME 4");
+    root->Rename(u"link", u"other link");
+    root->Rename(u"new 5", u"third link");
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+  }
+  EXPECT_EQ(
+      RunNtfsTools("cat >v.img; check; extract; cd tree; grep -r . | sort", volume.disk.bytes),
+      "LONG NAME 4:n\nLONGNA~2:n\nLONGNA~3:o\nlong name 1:n\nother link:l\nthird link:n\n");
+}
+
 TEST(NtfsChanges, RefuseWhatCantBe) {
   NtfsVolume volume("make 4M -c 4096; mkdir -p tree/dir/full; echo 1 >tree/file; fill");
   const std::unique_ptr<rio_dir> root = volume.Mount();
