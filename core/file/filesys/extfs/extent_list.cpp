@@ -37,7 +37,9 @@ void ExtentList::Check() {
 }
 
 void ExtentList::FreeLater() const {
-  for (const BlockRun& run : runs_) driver_.FreeLater(kFreedBlocks, run.block, run.count);
+  driver_.Complete([&] {
+    for (const BlockRun& run : runs_) driver_.FreeLater(kFreedBlocks, run.block, run.count);
+  });
 }
 
 }  // namespace extfs

@@ -149,7 +149,12 @@ void ExtfsInode::Truncate(uint64_t size) {
     if (block != kHole) last = driver_.GetBlockBuffer(block);
   }
   const uint64_t old_end = (old_size + block_size - 1) / block_size;
-  if (size < old_size) Free(end, old_end - end);
+  if (size < old_size) {
+    Free(end, old_end - end);
+    // A check clears an index block that leads behind the file's end. So the disk cuts that first.
+    const auto& root = reinterpret_cast<const ExtentHeader&>(Record().block_area);
+    if (Record().flags & kHasExtents && root.depth > 1) driver_.FreeSpace();
+  }
   // Blocks can lie behind the old end too.
   for (uint64_t block = old_end; block < end;) {
     const FileRun run = Lookup(block);
