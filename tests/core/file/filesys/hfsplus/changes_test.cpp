@@ -422,7 +422,9 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
       has_failed = Code(*root) != 0;
       const std::unique_ptr<rio_file> other(root->Open(updating{}, u"other", false));
       other->Write(std::string(1'000'000, 'b').data(), 1'000'000);
-      EXPECT_EQ(Code(*other), 0u);
+      if (has_failed) {  // else the request that fails is still to come
+        EXPECT_EQ(Code(*other), 0u);
+      }
     }
     EXPECT_NO_THROW(copy.Listing());
     const std::unique_ptr<ri_file> config(copy.Mount()->Open(u"config", false));
