@@ -227,6 +227,7 @@ void RandomChanges::Put(rio_dir& root) {
   if (!IsDone(root, "create " + path)) return;
   Entry& entry = tree_[path];
   if (!entry.data) entry.data = std::make_shared<std::string>();
+  given_up_ += entry.data->size();
   entry.data->clear();
   WriteTo(root, streams_.emplace_back(path, entry.data, std::move(file)), 0,
           Bytes(can_.largest_file));
@@ -296,7 +297,9 @@ void RandomChanges::Rename(rio_dir& root) {
     return CheckRefused(root, what, {Common::kRenameFailed});
   }
   if (target != tree_.end() && (directory || target->second.is_directory)) {
-    return CheckRefused(root, what, {Common::kAlreadyExists, Common::kDeleteFailed});
+    // The last when the file is open and stays where it is.
+    return CheckRefused(root, what,
+                        {Common::kAlreadyExists, Common::kDeleteFailed, Common::kRenameFailed});
   }
   const bool moves = from.substr(0, from.rfind('/') + 1) != to.substr(0, to.rfind('/') + 1);
   if (directory && moves && !can_.full_directories_move && !IsEmpty(from)) {

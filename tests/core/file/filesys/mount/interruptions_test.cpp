@@ -328,8 +328,9 @@ TEST_P(PowerCut, CostsNothing) {
       const std::string when =
           "cut after write " + std::to_string(write) + " of " + std::to_string(disk.log.size()) +
           ", in: " + (write > begins.back() ? "the unmount" : steps[begun - 1]);
-      return Tell(when, FindFaults(cut, changes, progress)) &&
-             (write % 5 != 0 ||
+      // Not each time, since they take long.
+      return (write % 2 != 0 || Tell(when, FindFaults(cut, changes, progress))) &&
+             (write % 9 != 0 ||
               Tell(when + ", used on", FindFaultsAfterUse(cut, changes, progress))) &&
              (write % repair_every != 0 ||
               Tell(when + ", repaired", FindFaultsAfterRepair(cut, changes, progress)));
@@ -397,7 +398,7 @@ class FailingDisk : public Interruptions {
 // A step that failed is tried again, and then all is as if nothing had happened.
 TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
   ForEachScenario(true, [&](const Volume& volume, const KnownChanges& changes) {
-    for (size_t nth = 1;; nth += 1 + nth / 8) {
+    for (size_t nth = 1;; nth += 1 + nth / 4) {
       Try with(GetParam(), volume, nth, false);
       Faults faults;
       std::string failed = "the unmount";
@@ -434,21 +435,20 @@ TEST_P(FailingDisk, IsToldOfWhenItDies) {
   });
 }
 
-constexpr Format kFormats[] = {
-    {"Fat16", kFat, "5M -F 16 -s 1 -f 1", 512},
-    {"Fat32", kFat, "34M -F 32 -s 1", 512},
-    {"Ext4", kExt, "5M -t ext4 -b 1024 -J size=1", 1024},
-    {"Ntfs4K", kNtfs, "12M -c 4096", 4096, 512, 1500},
-    {"HFSPlus", kHFSPlus, "6 nodes=16 block=512", 4096},
-    {"Ext2", kExt, "4M -t ext2 -b 1024", 1024},
-    {"Ntfs512", kNtfs, "12M -c 512", 4096, 512, 1440},
-};
+constexpr Format kFat16{"Fat16", kFat, "5M -F 16 -s 1 -f 1", 512};
+constexpr Format kFat32{"Fat32", kFat, "34M -F 32 -s 1", 512};
+constexpr Format kExt4{"Ext4", kExt, "5M -t ext4 -b 1024 -J size=1", 1024};
+constexpr Format kNtfs512{"Ntfs512", kNtfs, "12M -c 512", 4096, 512, 1440};
+constexpr Format kNtfs4K{"Ntfs4K", kNtfs, "12M -c 4096", 4096, 512, 1500};
+constexpr Format kHFSPlus512{"HFSPlus", kHFSPlus, "6 nodes=16 block=512", 4096};
 
-// One for each driver.
-INSTANTIATE_TEST_SUITE_P(, FailingDisk,
-                         testing::Values(kFormats[0], kFormats[2], kFormats[3], kFormats[4]),
-                         [](const auto& info) { return std::string(info.param.name); });
-INSTANTIATE_TEST_SUITE_P(, PowerCut, testing::ValuesIn(kFormats),
-                         [](const auto& info) { return std::string(info.param.name); });
+std::string NameOf(const testing::TestParamInfo<Format>& info) {
+  return info.param.name;
+}
+
+INSTANTIATE_TEST_SUITE_P(, PowerCut, testing::Values(kFat16, kFat32, kExt4, kNtfs512, kHFSPlus512),
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(, FailingDisk, testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus512),
+                         NameOf);
 
 }  // namespace

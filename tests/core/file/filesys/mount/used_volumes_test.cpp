@@ -26,8 +26,8 @@ constexpr Format kFormats[] = {
 
     {"NtfsClusters512", kNtfs, "12M -c 512", 4096, 512, 1440},
     {"NtfsClusters4K", kNtfs, "12M -c 4096", 4096, 512, 1500},
-    {"NtfsClusters64K", kNtfs, "12M -c 65536", 65536, 512, 1000},
-    {"NtfsBlocks4K", kNtfs, "20M -s 4096 -c 16384", 16384, 4096, 800},
+    {"NtfsClusters64K", kNtfs, "12M -c 65536", 65536},
+    {"NtfsBlocks4K", kNtfs, "20M -s 4096 -c 16384", 16384, 4096},
 
     {"HFSPlus", kHFSPlus, "8 nodes=4", 4096},
     {"HFSPlusSensitive", kHFSPlus, "8 sensitive=1 node=8192", 4096},
