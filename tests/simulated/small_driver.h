@@ -45,7 +45,7 @@ class SmallDriver : public Style {
       : Style(disk, start, size, 77), tree_(std::move(tree)) {}
   ~SmallDriver() override {
     this->ClearDirectoryCache();
-    this->Run([&] { this->Flush(); });
+    this->FlushAtEnd();
   }
 
   std::unique_ptr<FileSystemDriver::DirectoryObject> OpenDirById(uint64_t id) override {
