@@ -6,11 +6,12 @@
 #include "core/file/filesys/framework/errors.h"
 #include "core/file/filesys/framework/file_reference.h"
 
+namespace VolumeTree {
 namespace {
 
 constexpr const Common::SourceFile& kHere = kFileSystemSource;
 
-using DirectoryRef = boost::intrusive_ptr<FileSystemDriver::DirectoryObject>;
+using DirectoryRef = boost::intrusive_ptr<DirectoryObject>;
 
 void CheckCanceled(TransferProgress* progress, uint32_t line, const char* function) {
   if (progress && progress->IsCanceled()) {
@@ -23,14 +24,33 @@ void RaisePending(file_object& object) {
   if (object.HasError()) throw object.TakeError();
 }
 
-}  // namespace
+// Null when no file has the name.
+FilePtr FindFile(FileSystemDriver::DirectoryObject& directory, const std::u16string& name) {
+  try {
+    return directory.Open(name);
+  } catch (const Common::Error& error) {
+    if (error.Code() == Common::kFileNotFound.code) return {};
+    throw;
+  }
+}
+
+// A new file that is to take the place of another one. Tells the name that it has until then.
+FilePtr CreateStandIn(FileSystemDriver::DirectoryObject& directory, std::u16string& name) {
+  constexpr char16_t kDigits[] = u"0123456789ABCDEF";
+  name = u"NEW_0000.TMP";  // short enough for every file system
+  for (uint32_t number = 0; number < 0x10000; ++number) {
+    for (uint32_t i = 0; i < 4; ++i) name[7 - i] = kDigits[number >> 4 * i & 15];
+    if (!FindFile(directory, name)) return directory.Create(name);
+  }
+  throw Common::Error(kHere.At(), Common::kCreateFailed);
+}
 
 // What a driver restores into, together with all that must stay open below it. Callers use it
 // outside the driver's operations, so each call is one of its own.
 //
 // A file that exists loses its name only to one that is complete: until then the new one has
 // another name beside it.
-class FileSystemDriver::RestoreTarget : public file_restore_object {
+class RestoreTarget : public file_restore_object {
  public:
   RestoreTarget(FileSystemDriver& driver, DirectoryRef directory)
       : driver_(&driver), directory_(std::move(directory)) {}
@@ -70,7 +90,7 @@ class FileSystemDriver::RestoreTarget : public file_restore_object {
       if (file_) file_->Flush();
       if (stand_in_.empty()) return;
       driver_->FlushBuffers();  // the disk has all of it before the other one loses its name
-      driver_->RenameFile(*directory_, stand_in_, *directory_, name_);
+      RenameFile(*driver_, *directory_, stand_in_, *directory_, name_);
       stand_in_.clear();
     });
   }
@@ -85,22 +105,25 @@ class FileSystemDriver::RestoreTarget : public file_restore_object {
   const FileSystemDriverRef driver_;
   const DirectoryRef directory_;  // or the one that has the file
   std::u16string name_;
-  std::unique_ptr<FileReference> replaced_;  // nobody else may use it meanwhile
-  std::u16string stand_in_;                  // the new file's name until then
-  std::unique_ptr<FileReference> stream_;
-  FileObject* file_ = nullptr;  // which the stream holds
+  std::unique_ptr<FileSystemDriver::FileReference> replaced_;  // nobody else may use it meanwhile
+  std::u16string stand_in_;                                    // the new file's name until then
+  std::unique_ptr<FileSystemDriver::FileReference> stream_;
+  FileSystemDriver::FileObject* file_ = nullptr;  // which the stream holds
   std::unique_ptr<file_restore_object> object_;
 };
 
-std::unique_ptr<file_restore_object> FileSystemDriver::OpenRestoreTarget(DirectoryObject& parent,
-                                                                         const std::u16string& name,
-                                                                         bool directory,
-                                                                         uint32_t options) {
-  if (!CanRestore()) throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
-  BeginChange();
-  MakeRoom(0);
+}  // namespace
+
+std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
+                                                       DirectoryObject& parent,
+                                                       const std::u16string& name, bool directory,
+                                                       uint32_t options) {
+  if (!driver.CanRestore())
+    throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
+  driver.BeginChange();
+  driver.MakeRoom(0);
   if (!directory) {
-    auto target = std::make_unique<RestoreTarget>(*this, &parent);
+    auto target = std::make_unique<RestoreTarget>(driver, &parent);
     target->OpenFile(name, options);
     return target;
   }
@@ -110,27 +133,27 @@ std::unique_ptr<file_restore_object> FileSystemDriver::OpenRestoreTarget(Directo
     if (error.Code() != Common::kAlreadyExists.code) throw;
   }
   auto target =
-      std::make_unique<RestoreTarget>(*this, OpenCachedDirectory(parent.FindSubdir(name)));
+      std::make_unique<RestoreTarget>(driver, driver.OpenCachedDirectory(parent.FindSubdir(name)));
   target->Open(options);
   return target;
 }
 
-void FileSystemDriver::Backup(DirectoryObject& directory, IteratorObject* entry,
-                              const BackupRequest& request) {
-  if (!CanBackup()) throw Common::Error(kHere.Stored(925), Common::kNotSupported);
+void Backup(FileSystemDriver& driver, DirectoryObject& directory,
+            FileSystemDriver::IteratorObject* entry, const BackupRequest& request) {
+  if (!driver.CanBackup()) throw Common::Error(kHere.Stored(925), Common::kNotSupported);
   // What is saved stays open until its object has ended.
   DirectoryRef holder(&directory);
-  std::unique_ptr<FileReference> stream;
-  std::unique_ptr<BackupObject> object;
+  std::unique_ptr<FileSystemDriver::FileReference> stream;
+  std::unique_ptr<FileSystemDriver::BackupObject> object;
   const uint32_t type = entry ? entry->FileType() : uint32_t(kDirectory);
   if (type == kPlainFile) {
     const FilePtr file = directory.Open(entry);
-    stream.reset(CreateFileReference(file, false, false));
+    stream.reset(driver.CreateFileReference(file, false, false));
     object = file->Backup(request.options);
   } else if (type < kDirectory) {
     object = directory.Backup(entry, request.options);
   } else {
-    if (entry) holder = OpenCachedDirectory(directory.FindSubdir(*entry));
+    if (entry) holder = driver.OpenCachedDirectory(directory.FindSubdir(*entry));
     object = holder->Backup(nullptr, request.options);
   }
 
@@ -160,12 +183,13 @@ void FileSystemDriver::Backup(DirectoryObject& directory, IteratorObject* entry,
   }
 }
 
-void FileSystemDriver::Restore(DirectoryObject& directory, const std::u16string& name,
-                               const RestoreRequest& request) {
+void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u16string& name,
+             const RestoreRequest& request) {
   constexpr uint32_t kPieceSize = 256 << 10;
-  if (!CanRestore()) throw Common::Error(kHere.Stored(1035), Common::kNotSupported);
+  if (!driver.CanRestore()) throw Common::Error(kHere.Stored(1035), Common::kNotSupported);
   const DirectoryRef holder(&directory);
-  const BufferPtr piece = NewBuffer(kPieceSize, BlockSize());
+  const FileSystemDriver::BufferPtr piece =
+      FileSystemDriver::NewBuffer(kPieceSize, driver.BlockSize());
   std::unique_ptr<file_restore_object> target;
   uint64_t moved = 0;
   uint32_t kind = 0;
@@ -188,15 +212,18 @@ void FileSystemDriver::Restore(DirectoryObject& directory, const std::u16string&
         // Only the system that encrypted the entry could take it back. Told now, it costs nobody
         // the file that has the name.
         if (attributes & kSavedEncrypted) throw Common::Error(kHere.At(), Common::kDecipherFailed);
-        target = OpenRestoreTarget(directory, name, attributes & kSavedDirectory, request.options);
+        target = OpenRestoreTarget(driver, directory, name, attributes & kSavedDirectory,
+                                   request.options);
       }
       target->Write(kind, piece->data, count);
       moved += count;
       if (request.progress && count != 0) request.progress->Report(moved);
-      TrimCache();  // each piece is complete in itself, and there may be any number
+      driver.TrimCache();  // each piece is complete in itself, and there may be any number
     }
   }
   RaisePending(*request.source);
   if (!target) throw Common::Error(kHere.Stored(1108), Common::kFileCorrupted);
   target->End();
 }
+
+}  // namespace VolumeTree

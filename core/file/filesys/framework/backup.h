@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/framework/volume_tree.h"
 
 // Saving one entry of a volume with all that its driver knows of it, as a few streams of bytes, and
 // making it anew from them. What the streams hold is the driver's affair; each has a kind from 1 to
@@ -57,3 +57,19 @@ struct RestoreRequest : ioctl_request {  // "RSTR"
   uint32_t options;
   const char16_t* name;  // which the entry gets in the directory
 };
+
+namespace VolumeTree {
+
+// The entry is one of the directory's; none: the directory itself.
+void Backup(FileSystemDriver& driver, DirectoryObject& directory,
+            FileSystemDriver::IteratorObject* entry, const BackupRequest& request);
+void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u16string& name,
+             const RestoreRequest& request);
+// Creates the entry and takes its backup's streams. A file that has the name stays until the new
+// one is complete, a directory takes what is restored.
+std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
+                                                       DirectoryObject& parent,
+                                                       const std::u16string& name, bool directory,
+                                                       uint32_t options);
+
+}  // namespace VolumeTree

@@ -77,12 +77,11 @@ class FileSystemBufferHolder {
   // Writes every changed buffer. One that can't be written stays changed and the others are still
   // tried; then kWriteFailed is raised with the first disk error as its cause.
   virtual void WriteBack() = 0;
-
- protected:
   // After an operation: writes what has changed if the cache is over its size. What can't be
   // written stays, and the next flush tells.
   void TrimCache() noexcept;
 
+ protected:
   std::map<uint64_t, BufferPtr> buffers_;  // by first block
 
  private:

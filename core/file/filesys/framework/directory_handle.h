@@ -183,7 +183,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     Run([&] {
       FileSystemDriver::IteratorObject& object = ObjectOf(entry, "RemoveEntry");
       driver_->BeginChange();
-      driver_->RemoveEntry(*boost::intrusive_ptr(Self()), object);
+      VolumeTree::RemoveEntry(*driver_, *boost::intrusive_ptr(Self()), object);
     });
   }
   void CreateDir(const char16_t* path) override {
@@ -196,7 +196,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       const std::u16string old_path = GetFullPath(from, Common::kRenameFailed, lines_.rename);
       const std::u16string new_path = GetFullPath(to, Common::kRenameFailed, lines_.rename);
       driver_->BeginChange();
-      driver_->Rename(Finder(), old_path, new_path);
+      VolumeTree::Rename(*driver_, Finder(), old_path, new_path);
     });
   }
   void RemoveDir(const char16_t* path) override {
@@ -207,7 +207,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       if (entered_ && full == entered_path_ && driver_->LookupDirectory(full) == entered_) {
         entered_.reset();
       }
-      driver_->RemoveDir(Finder(), full);
+      VolumeTree::RemoveDir(*driver_, Finder(), full);
     });
   }
   void CreateHardLink(const char16_t* link, const char16_t* existing) override {
@@ -216,14 +216,14 @@ class DirectoryHandle : public Base, public nocache_dir {
       const std::u16string old_path =
           GetFullPath(existing, Common::kCreateFailed, lines_.hard_link);
       driver_->BeginChange();
-      driver_->CreateHardLink(Finder(), new_path, old_path);
+      VolumeTree::CreateHardLink(Finder(), new_path, old_path);
     });
   }
   void CreateSymLink(const char16_t* link, const char16_t* target) override {
     Run([&] {
       const std::u16string path = GetFullPath(link, Common::kCreateFailed, lines_.sym_link);
       driver_->BeginChange();
-      driver_->CreateSymLink(Finder(), path, target);
+      VolumeTree::CreateSymLink(Finder(), path, target);
     });
   }
 
@@ -257,7 +257,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     } else if (request.code == RequestCode("RSTR")) {
       const auto& restore = static_cast<RestoreRequest&>(request);
       if (!IsValidName(restore.name)) Raise(Common::kFileNotFound, lines_.restore, "IOCTL");
-      driver_->Restore(*Self(), restore.name, restore);
+      VolumeTree::Restore(*driver_, *Self(), restore.name, restore);
     } else {
       driver_->IOCTL(&request);
     }
@@ -338,7 +338,7 @@ class DirectoryHandle : public Base, public nocache_dir {
     this->lastError = driver_->RunWithSpace(operation);
   }
 
-  FileSystemDriver::DirectoryFinder Finder() const {
+  VolumeTree::DirectoryFinder Finder() const {
     return [this](const std::u16string& path) { return FindDirectory(path); };
   }
 
@@ -362,7 +362,7 @@ class DirectoryHandle : public Base, public nocache_dir {
       directory = FindDirectory(self.directory);
       entry = directory->GetIterator(self.name);
     }
-    driver_->Backup(*directory, entry.get(), request);
+    VolumeTree::Backup(*driver_, *directory, entry.get(), request);
   }
 
   // A missing directory isn't what a caller expects to hear about a new entry.

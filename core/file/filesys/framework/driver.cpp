@@ -53,6 +53,10 @@ void FileSystemDriver::Flush() {
   failure.Raise();
 }
 
+void FileSystemDriver::FlushFiles() {
+  for (FileObject& file : written_files_) file.Flush();
+}
+
 // The list holds a reference to each file.
 void FileSystemDriver::KeepUntilSaved(FileObject& file) {
   if (!file.is_linked()) intrusive_ptr_add_ref(&file);
@@ -196,6 +200,17 @@ void FileSystemDriver::ClearDirectoryCache() {
     Run([&] { Release(written_files_.front()); });
   }
   directories_.clear();
+}
+
+void FileSystemDriver::ForgetEmptyDirectory(DirectoryObject& directory) {
+  const auto refuse = [](uint32_t line) {
+    throw Common::Error(kFileSystemSource.Stored(line, "RemoveDir"), Common::kDeleteFailed);
+  };
+  if (directory.References()) refuse(845);
+  if (directory.GetIterator()) refuse(849);
+  const uint64_t id = directory.Id();
+  std::erase_if(known_paths_, [&](const auto& known) { return known.second == id; });
+  directories_.erase(id);
 }
 
 void FileSystemDriver::VirtualJournalReplay(uint32_t type_mask) {

@@ -13,10 +13,6 @@
 #include "core/file/filesys/framework/mount_handler.h"
 #include "core/file/filesys/framework/space_to_free.h"
 
-class file_restore_object;
-struct BackupRequest;
-struct RestoreRequest;
-
 // "GFST": the driver's FSType. Directory handles pass it on to their driver.
 struct FileSystemTypeRequest : ioctl_request {
   char16_t name[16];
@@ -243,34 +239,13 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // For the destructor. Before, it saves what it still can of files that were closed.
   void ClearDirectoryCache();
 
-  // --- Changes that concern several directories, for the handles, which pass the write gate
-  // before. Paths are absolute, such as u"/boot/efi"; the handle knows the way to their
-  // directories.
+  // --- For changes of the tree; see volume_tree.h
 
-  using DirectoryFinder = std::function<DirectoryObject*(const std::u16string& path)>;
-  // Also moves. A file takes the place of one that has the name already, which is lost only after
-  // that has succeeded.
-  void Rename(const DirectoryFinder& find, const std::u16string& from, const std::u16string& to);
-  void RemoveDir(const DirectoryFinder& find, const std::u16string& path);  // an empty one
-  // What a cursor over the directory stands on: a file, or an empty directory.
-  void RemoveEntry(DirectoryObject& directory, IteratorObject& entry);
-  void CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
-                      const std::u16string& existing);
-  void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
-                     const std::u16string& target);
-
-  // --- One entry with all that the driver knows of it; see backup.h
-
-  // The entry is one of the directory's; none: the directory itself.
-  void Backup(DirectoryObject& directory, IteratorObject* entry, const BackupRequest& request);
-  void Restore(DirectoryObject& directory, const std::u16string& name,
-               const RestoreRequest& request);
-  // Creates the entry and takes its backup's streams. A file that has the name stays until the new
-  // one is complete, a directory takes what is restored.
-  std::unique_ptr<file_restore_object> OpenRestoreTarget(DirectoryObject& parent,
-                                                         const std::u16string& name, bool directory,
-                                                         uint32_t options);
-
+  // Brings into the cache what open files keep to themselves.
+  void FlushFiles();
+  // Before an empty directory is removed: its object holds blocks that the driver is about to free.
+  // Refused while somebody uses it, or when it isn't empty.
+  void ForgetEmptyDirectory(DirectoryObject& directory);
   // After what the driver itself changed about names.
   void ForgetPaths() { known_paths_.clear(); }
 
@@ -315,8 +290,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   }
 
  private:
-  class RestoreTarget;
-
   void CheckRange(uint64_t block, uint64_t count) const;
   void ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count);
   uint64_t UncachedCount(uint64_t block, uint64_t count);
@@ -330,19 +303,10 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);
-  void ForgetEmptyDirectory(DirectoryObject& directory);
   void KeepUntilSaved(FileObject& file);
   void Release(FileObject& file);
   void Save(FileObject& file);
   bool SaveClosedFiles();
-  void RenameFile(DirectoryObject& from, const std::u16string& name, DirectoryObject& to,
-                  const std::u16string& new_name);
-  // Null when no file has the name.
-  static boost::intrusive_ptr<FileObject> FindFile(DirectoryObject& directory,
-                                                   const std::u16string& name);
-  // A new file that is to take the place of another one. Tells the name that it has until then.
-  static boost::intrusive_ptr<FileObject> CreateStandIn(DirectoryObject& directory,
-                                                        std::u16string& name);
 
   Fdisk::SimpleDisk& disk_;
   std::unique_ptr<Fdisk::SimpleDisk> owned_disk_;

@@ -119,8 +119,8 @@ class FileSystemDriverWindows::DirReference : public DirectoryHandle<windows_dir
         auto& target = static_cast<OpenRestoreRequest&>(request);
         if (!IsValidName(target.name)) Raise(Common::kFileNotFound, 702, "IOCTL");
         const boost::intrusive_ptr directory(Self());
-        target.object =
-            driver_->OpenRestoreTarget(*directory, target.name, target.directory, target.options);
+        target.object = VolumeTree::OpenRestoreTarget(*driver_, *directory, target.name,
+                                                      target.directory, target.options);
         break;
       }
       case RequestCode("MKFF"):

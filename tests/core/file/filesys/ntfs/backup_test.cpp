@@ -72,8 +72,9 @@ class NtfsBackup : public testing::Test {
     try {
       std::unique_ptr<file_restore_object> target;
       const bool is_directory = streams[0].kind == 1 && streams[0].bytes[0] & 0x10;
-      const Common::Error error = driver_->Run(
-          [&] { target = driver_->OpenRestoreTarget(Root(), name, is_directory, options); });
+      const Common::Error error = driver_->Run([&] {
+        target = VolumeTree::OpenRestoreTarget(*driver_, Root(), name, is_directory, options);
+      });
       if (error.Code()) return error.Code();
       for (const auto& [kind, bytes] : streams) {
         for (size_t place = 0; place < bytes.size(); place += piece_size) {

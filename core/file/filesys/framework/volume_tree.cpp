@@ -1,15 +1,15 @@
+#include "core/file/filesys/framework/volume_tree.h"
+
 #include <optional>
 
-#include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/framework/errors.h"
 
-// Changes of a volume's tree that need more than one directory.
-
+namespace VolumeTree {
 namespace {
 
 constexpr const Common::SourceFile& kHere = kFileSystemSource;
 
-using DirectoryRef = boost::intrusive_ptr<FileSystemDriver::DirectoryObject>;
+using DirectoryRef = boost::intrusive_ptr<DirectoryObject>;
 
 // The last name of an absolute path, and the directory that holds it.
 struct SplitPath {
@@ -26,8 +26,7 @@ bool Is(const Common::Error& error, const Common::Failure& failure) {
 }
 
 // Nothing for a file.
-std::optional<uint64_t> FindDirectoryId(FileSystemDriver::DirectoryObject& directory,
-                                        const std::u16string& name) {
+std::optional<uint64_t> FindDirectoryId(DirectoryObject& directory, const std::u16string& name) {
   try {
     return directory.FindSubdir(name);
   } catch (const Common::Error& error) {
@@ -38,8 +37,8 @@ std::optional<uint64_t> FindDirectoryId(FileSystemDriver::DirectoryObject& direc
 
 }  // namespace
 
-void FileSystemDriver::Rename(const DirectoryFinder& find, const std::u16string& from,
-                              const std::u16string& to) {
+void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& from,
+            const std::u16string& to) {
   if (from.size() < 2 || to.size() < 2) {
     throw Common::Error(kHere.Stored(687), Common::kRenameFailed);
   }
@@ -49,7 +48,7 @@ void FileSystemDriver::Rename(const DirectoryFinder& find, const std::u16string&
   const DirectoryRef new_directory(target.directory == source.directory ? old_directory.get()
                                                                         : find(target.directory));
   const std::optional<uint64_t> id = FindDirectoryId(*old_directory, source.name);
-  if (!id) return RenameFile(*old_directory, source.name, *new_directory, target.name);
+  if (!id) return RenameFile(driver, *old_directory, source.name, *new_directory, target.name);
 
   // It can't go below itself.
   if (new_directory != old_directory) {
@@ -62,11 +61,11 @@ void FileSystemDriver::Rename(const DirectoryFinder& find, const std::u16string&
     }
   }
   old_directory->Rename(source.name, new_directory.get(), target.name);
-  ForgetPaths();
+  driver.ForgetPaths();
 }
 
-void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& name,
-                                  DirectoryObject& to, const std::u16string& new_name) {
+void RenameFile(FileSystemDriver& driver, DirectoryObject& from, const std::u16string& name,
+                DirectoryObject& to, const std::u16string& new_name) {
   try {
     return from.Rename(name, &to, new_name);
   } catch (const Common::Error& error) {
@@ -74,8 +73,8 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
   }
   std::u16string normal_name = name;
   std::u16string normal_new_name = new_name;
-  NormalizeName(normal_name);
-  NormalizeName(normal_new_name);
+  driver.NormalizeName(normal_name);
+  driver.NormalizeName(normal_new_name);
   if (&from == &to && normal_name == normal_new_name) {
     throw Common::Error(kHere.Stored(756, "Rename"), Common::kRenameFailed);
   }
@@ -83,57 +82,27 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
     throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
   }
   // What open files keep to themselves must be there before the old file loses its name.
-  for (FileObject& file : written_files_) file.Flush();
+  driver.FlushFiles();
   from.Replace(name, &to, new_name);
 }
 
-FilePtr FileSystemDriver::FindFile(DirectoryObject& directory, const std::u16string& name) {
-  try {
-    return directory.Open(name);
-  } catch (const Common::Error& error) {
-    if (Is(error, Common::kFileNotFound)) return {};
-    throw;
-  }
-}
-
-FilePtr FileSystemDriver::CreateStandIn(DirectoryObject& directory, std::u16string& name) {
-  constexpr char16_t kDigits[] = u"0123456789ABCDEF";
-  name = u"NEW_0000.TMP";  // short enough for every file system
-  for (uint32_t number = 0; number < 0x10000; ++number) {
-    for (uint32_t i = 0; i < 4; ++i) name[7 - i] = kDigits[number >> 4 * i & 15];
-    if (!FindFile(directory, name)) return directory.Create(name);
-  }
-  throw Common::Error(kHere.At(), Common::kCreateFailed);
-}
-
-void FileSystemDriver::RemoveDir(const DirectoryFinder& find, const std::u16string& path) {
+void RemoveDir(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& path) {
   if (path.size() < 2) throw Common::Error(kHere.Stored(838), Common::kDeleteFailed);
-  ForgetEmptyDirectory(*find(path));
+  driver.ForgetEmptyDirectory(*find(path));
   const SplitPath place(path);
   find(place.directory)->RemoveDir(place.name);
 }
 
-void FileSystemDriver::RemoveEntry(DirectoryObject& directory, IteratorObject& entry) {
+void RemoveEntry(FileSystemDriver& driver, DirectoryObject& directory,
+                 FileSystemDriver::IteratorObject& entry) {
   if (entry.FileType() >= kDirectory) {
-    ForgetEmptyDirectory(*OpenCachedDirectory(directory.FindSubdir(entry)));
+    driver.ForgetEmptyDirectory(*driver.OpenCachedDirectory(directory.FindSubdir(entry)));
   }
   directory.RemoveEntry(entry);
 }
 
-// Before it's removed: it holds blocks that the driver is about to free.
-void FileSystemDriver::ForgetEmptyDirectory(DirectoryObject& directory) {
-  const auto refuse = [](uint32_t line) {
-    throw Common::Error(kHere.Stored(line, "RemoveDir"), Common::kDeleteFailed);
-  };
-  if (directory.References()) refuse(845);
-  if (directory.GetIterator()) refuse(849);
-  const uint64_t id = directory.Id();
-  std::erase_if(known_paths_, [&](const auto& known) { return known.second == id; });
-  directories_.erase(id);
-}
-
-void FileSystemDriver::CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
-                                      const std::u16string& existing) {
+void CreateHardLink(const DirectoryFinder& find, const std::u16string& link,
+                    const std::u16string& existing) {
   const SplitPath new_place(link);
   const SplitPath old_place(existing);
   const DirectoryRef new_directory(find(new_place.directory));
@@ -141,8 +110,10 @@ void FileSystemDriver::CreateHardLink(const DirectoryFinder& find, const std::u1
   new_directory->CreateHardLink(new_place.name, old_directory.get(), old_place.name);
 }
 
-void FileSystemDriver::CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
-                                     const std::u16string& target) {
+void CreateSymLink(const DirectoryFinder& find, const std::u16string& link,
+                   const std::u16string& target) {
   const SplitPath place(link);
   DirectoryRef(find(place.directory))->CreateSymLink(place.name, target);
 }
+
+}  // namespace VolumeTree
