@@ -200,16 +200,8 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
   }
 }
 
-void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
-  const bool is_first = index == 0 && node.NumRecords() != 0;
-  const Record old_first_key = is_first ? FirstKey(node) : Record();
-  MarkChanged(node);
-  if (replace) node.DeleteRecord(index);
-  if (node.HasRoomFor(record.size())) {
-    node.InsertRecord(index, record);
-    if (is_first) CorrectIndexRecord(node, old_first_key);
-    return;
-  }
+// Puts the record into a full node, whose last records go to a new one behind it. Returns that.
+NodeRef BTree::SplitNode(NodeBlock& node, uint32_t index, Bytes record) {
   const NodeDescriptor& descriptor = node.Descriptor();
   const uint32_t split = FindSplit(node, index, record.size());
   const NodeRef right = AddNode(NodeKind(descriptor.kind), descriptor.height);
@@ -236,7 +228,20 @@ void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replac
   } else if (descriptor.kind == kLeafNode) {
     ChangeHeader().last_leaf_node = right->Index();
   }
+  return right;
+}
 
+void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
+  const bool is_first = index == 0 && node.NumRecords() != 0;
+  const Record old_first_key = is_first ? FirstKey(node) : Record();
+  MarkChanged(node);
+  if (replace) node.DeleteRecord(index);
+  if (node.HasRoomFor(record.size())) {
+    node.InsertRecord(index, record);
+    if (is_first) CorrectIndexRecord(node, old_first_key);
+    return;
+  }
+  const NodeRef right = SplitNode(node, index, record);
   if (node.Index() == Header().root_node) {
     MakeRootNode(node);
   } else if (is_first) {
