@@ -54,6 +54,8 @@ class CatalogFile : public BTree {
   void UpdateRecordFor(const CatalogFileRecord& record);
 
  private:
+  using Entry = std::pair<CatalogPlace, CatalogFileRecord>;
+
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 
@@ -65,6 +67,10 @@ class CatalogFile : public BTree {
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
+  void CountLink(CatalogFileRecord file, int32_t change);
+  ExtentsArray BlocksOf(const std::vector<Entry>& files);
+  std::vector<NodeRef> HoldToRemove(const std::vector<Entry>& files, const CatalogPlace* heir);
+  void DeleteContents(CatalogFileRecord record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
   CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file);
