@@ -15,13 +15,6 @@ FileSystemBufferHolder::BufferRef ReadAttributeBlock(ExtfsDriver& driver, uint64
 // After a change.
 void CommitAttributeBlock(const ExtfsDriver& driver, FileSystemBufferHolder::BufferRef& block);
 
-// Adds to a record that is built piece by piece.
-template <class T>
-void Append(std::vector<uint8_t>& record, const T& piece) {
-  const auto* bytes = reinterpret_cast<const uint8_t*>(&piece);
-  record.insert(record.end(), bytes, bytes + sizeof(piece));
-}
-
 bool HasExtendedAttributes(const InodeFields& inode);
 // All attributes of the inode, one record behind the other: the 16-bit length of the name with its
 // terminator, the 64-bit length of the value, both. Raises "The file is corrupted." for more than

@@ -78,3 +78,11 @@ struct ExtendedAttributeHeader {
   boost::endian::little_uint64_t value_size;
 };
 static_assert(sizeof(ExtendedAttributeHeader) == 10);
+
+// Adds the bytes of a structure to a piece, which is a string or a vector.
+template <class Piece, class T>
+void Append(Piece& piece, const T& structure) {
+  static_assert(alignof(T) == 1, "what is saved is made of bytes and boost::endian types");
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&structure);
+  piece.insert(piece.end(), bytes, bytes + sizeof(structure));
+}
