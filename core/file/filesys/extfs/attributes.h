@@ -12,7 +12,7 @@ class InodeFields;
 
 // The block of extended attributes that an inode names, checked.
 FileSystemBufferHolder::BufferRef ReadAttributeBlock(ExtfsDriver& driver, uint64_t block);
-// After a change.
+// Renews the checksum after a change.
 void CommitAttributeBlock(const ExtfsDriver& driver, FileSystemBufferHolder::BufferRef& block);
 
 bool HasExtendedAttributes(const InodeFields& inode);

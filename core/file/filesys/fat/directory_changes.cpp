@@ -200,7 +200,7 @@ size_t FATDriver::FATDirectory::FindPlace(const std::u16string& name,
   return start;
 }
 
-// In the place of deleted ones. Returns the last one's.
+// Writes them over deleted ones. Returns the place of the last.
 size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t last = start + entries.size() - 1;
@@ -220,7 +220,7 @@ size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t 
   return WriteEntries(start, name, entries);
 }
 
-// By one cluster.
+// Gives the directory one more cluster.
 void FATDriver::FATDirectory::Grow() {
   const fat::VolumeLayout& layout = driver_.Layout();
   if ((Id() == 0 && layout.root_cluster == 0) || buffers_.size() * per_buffer_ >= kMostEntries) {

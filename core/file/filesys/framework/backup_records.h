@@ -26,7 +26,7 @@ enum BackupOptions : uint32_t {
   kWithoutData = 4,
 };
 
-// Of the attributes. Only NTFS saves others than the first.
+// Bits of the attributes. Only NTFS saves others than the first.
 inline constexpr uint32_t kSavedDirectory = 0x10;
 inline constexpr uint32_t kSavedEncrypted = 0x4000;  // a kEFSStreamsPiece follows
 

@@ -259,7 +259,7 @@ void BTree::MakeRootNode(const NodeBlock& old_root) {
   header.tree_depth += 1;
 }
 
-// After the node's first record has become another.
+// Called after the node's first record has become another.
 void BTree::CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key) {
   if (node.Index() == Header().root_node) return;
   const RecordPosition parent = FindParent(node, old_first_key);
@@ -274,8 +274,8 @@ void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
 
-// With its last record. What others took from it must be there before the leaf in front of it leads
-// past it.
+// Removes a node with its last record. What others took from it must be there before the leaf in
+// front of it leads past it.
 void BTree::RemoveNode(NodeBlock& node) {
   const NodeDescriptor descriptor = node.Descriptor();
   HeaderRecord& header = ChangeHeader();

@@ -101,7 +101,7 @@ void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
   UpdateRecord(position, DataOf(record));
 }
 
-// In the parent's record and in the volume header.
+// Counts the entry in the parent's record and in the volume header.
 void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
   CatalogFileRecord parent = FindByFileID(parent_id);
   Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
