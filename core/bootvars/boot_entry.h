@@ -45,7 +45,7 @@ class BootEntry {
   Common::Error Rewrite();
 
   Common::Error GetRawData(Bytes& value);
-  // As the firmware has it, for people.
+  // Describes the entry for people, as the firmware has it.
   Common::Error Dump(std::u16string& text) const;
 
   // Firmware may have both "Boot000A" and "Boot000a". For the first, this is the second.

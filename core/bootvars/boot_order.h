@@ -27,8 +27,8 @@ class BootOrder {
   Common::Error Remove(const BootEntry& entry);
   void Erase(Position position) { entries_.erase(position); }  // from this object only
 
-  // For a number that the order doesn't name, though such an entry may exist. To make an entry, use
-  // BootEntriesEnumerator::CreateNew.
+  // Takes a number that the order doesn't name, though such an entry may exist. To make an entry,
+  // use BootEntriesEnumerator::CreateNew.
   Common::Error CreateNew(boost::shared_ptr<BootEntry>& entry) const;
 
   Common::Error ToString(std::u16string& text) const;  // appends "(3 1 10 )"

@@ -31,7 +31,7 @@ void Append(Bytes& bytes, const Structure& structure) {
 
 void AppendWideString(Bytes& bytes, const char16_t* text);  // with its terminator
 
-// At any offset; an empty run is found in any bytes but none.
+// Looks at any offset; an empty run is found in any bytes but none.
 bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run);
 
 }  // namespace Uefi

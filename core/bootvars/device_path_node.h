@@ -25,7 +25,7 @@ class EfiDevicePathNode {
     return *reinterpret_cast<const Structure*>(bytes_.data());
   }
 
-  // Of a File node.
+  // The path that a File node holds.
   std::u16string GetPath() const;
 
   const Bytes& GetBytes() const { return bytes_; }

@@ -10,8 +10,8 @@ namespace Uefi {
 Common::Error FindBootEntryByAdditionalInfo(const Bytes& bytes,
                                             boost::shared_ptr<BootEntry>& entry);
 
-// Of all that exist, listed in the order or not. The first asks for a path and a partition; the
-// second takes what the template has, appends all matches and also succeeds without any.
+// These search all entries, listed in the order or not. The first asks for a path and a partition;
+// the second takes what the template has, appends all matches and also succeeds without any.
 Common::Error FindBootEntryByLoadOptions(const LoadOptions& wanted,
                                          boost::shared_ptr<BootEntry>& entry);
 Common::Error FindBootEntriesByLoadOptionsTemplate(const LoadOptions& wanted, BootEntries& entries);

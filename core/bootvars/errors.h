@@ -23,7 +23,7 @@ inline constexpr Common::Failure kNoFreeNumber{0x12F0010, nullptr};
 inline constexpr Common::Failure kFirmwareFailed{0x1, nullptr};
 
 Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u16string& name);
-// For a status that isn't success.
+// The error for a status that isn't success.
 Common::Error GetUefiErrorFromEfiStatus(efi::Status status, const std::u16string& variable_name);
 
 // The names under which records know more than one file of this folder.

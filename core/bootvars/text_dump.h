@@ -8,7 +8,7 @@
 namespace Uefi {
 
 void DumpLoadOptions(const LoadOptions& options, std::u16string& text);
-// With the entry's bytes as they are stored.
+// Shows the entry's bytes too, as they are stored.
 Common::Error DumpBootEntry(BootEntry& entry, std::u16string& text);
 
 }  // namespace Uefi

@@ -26,7 +26,7 @@ class Variable {
   const std::u16string name_;
   bool valid_ = false;
   Bytes value_;
-  // For a new variable. One that has been read keeps its own.
+  // Those that a new variable gets. One that has been read keeps its own.
   uint32_t attributes_ =
       efi::kVariableNonVolatile | efi::kVariableBootserviceAccess | efi::kVariableRuntimeAccess;
 };

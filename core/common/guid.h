@@ -18,7 +18,7 @@ bool CreateRandomGuid(efi::Guid& guid, bool strong);
 char* FormatGuid(char* buffer, const efi::Guid& guid);
 std::string GuidToString(const efi::Guid& guid);
 
-// Either letter case. What follows the last digit is ignored. On failure `guid` stays as it was.
+// Takes either letter case. Ignores what follows the last digit. On failure `guid` stays as it was.
 bool StringToGuid(const char* text, efi::Guid& guid);
 bool StringToGuid(const char16_t* text, efi::Guid& guid);
 

@@ -18,13 +18,13 @@ enum NumberFormat : uint32_t {
   kHexSuffix = 0x40,        // "0" before and "h" behind the digits
 };
 
-// Without leading zeros. The field has 3, 5, 10 or 20 units.
+// Writes no leading zeros. The field has 3, 5, 10 or 20 units.
 void FormatDecimal8(char16_t* buffer, uint8_t value, uint32_t flags);
 void FormatDecimal16(char16_t* buffer, uint16_t value, uint32_t flags);
 void FormatDecimal32(char16_t* buffer, uint32_t value, uint32_t flags);
 void FormatDecimal64(char16_t* buffer, uint64_t value, uint32_t flags);
 
-// Always 2, 4, 8 or 16 digits, in upper case.
+// Always writes 2, 4, 8 or 16 digits, in upper case.
 void FormatHexDigits8(char16_t* buffer, uint8_t value, uint32_t flags);
 void FormatHexDigits16(char16_t* buffer, uint16_t value, uint32_t flags);
 void FormatHexDigits32(char16_t* buffer, uint32_t value, uint32_t flags);
@@ -47,7 +47,7 @@ constexpr uint8_t DigitValue(char16_t c) {
   return 255;
 }
 
-// Between the two widths of text without any decoding: the low byte of each unit, and back.
+// Converts text between the two widths without decoding it: the low byte of each unit, and back.
 std::string WideToNarrow(std::u16string_view text);
 std::u16string WidenBytes(std::string_view text);
 

@@ -11,7 +11,7 @@ uint32_t EfiStatusToCode(efi::Status status);
 const char16_t* DiskErrorMessage(uint32_t code);
 const char16_t* EfiStatusToMessage(efi::Status status);
 
-// For a status that isn't success.
+// The error for a status that isn't success.
 Common::Error StatusError(const Common::ErrorLocation& at, efi::Status status);
 
 }  // namespace Fdisk

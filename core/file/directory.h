@@ -37,7 +37,7 @@ class i_dir : public virtual file_object {
   virtual i_dir* OpenParentDir(const char16_t** path) = 0;
   virtual i_dir* OpenSelf() { return nullptr; }
   virtual i_dir* OpenSpecialDir();
-  // Over every entry, or on the entry named.
+  // A cursor over every entry, or on the entry named.
   virtual iterator* GetIterator() = 0;
   virtual iterator* GetIterator(const char16_t* name) = 0;
   virtual iterator* GetIterator(const file_identifier* id) = 0;

@@ -63,7 +63,7 @@ class TreeRemoval {
     rio_dir* const directory = child.get();
     return Enter(directory, std::move(child));
   }
-  // At the end of a listing, or where it broke off. Nobody holds the directory when it goes itself.
+  // Ends a listing, also where it broke off. Nobody holds the directory when it goes itself.
   void Leave() {
     const Common::Error end = levels_.back().entry->TakeError();
     if (end.Code() != Common::kEndOfFile.code) Keep(end);

@@ -88,7 +88,7 @@ class FSProcessor {
   void ReadBlockList(const uint32_t* blocks, uint32_t count, void* buffer);
   void WriteBlockList(const uint32_t* blocks, uint32_t count, const void* buffer);
   void CheckSectorsCopied() const;  // those written against those expected
-  // From a disk that is a snapshot.
+  // Tells of them when the disk is a snapshot.
   uint32_t GetOpenFiles(const char16_t* const** names);
 
  protected:

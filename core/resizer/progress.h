@@ -22,11 +22,11 @@ class Progress {
   Progress& operator=(const Progress&) = delete;
   virtual ~Progress();
 
-  // Before a count starts. Nobody listens without a receiver.
+  // Called before a count starts. Nobody listens without a receiver.
   void SetReceiver(ProgressReceiver* receiver, uint64_t* accumulator, uint32_t range_start,
                    uint32_t range_end);
   void Start(uint64_t total_units, uint32_t unit_bytes);
-  // So many units are done, of all.
+  // Tells that so many units are done, of all.
   void Advance(uint64_t current) {
     current_ = current;
     if (current > next_threshold_) Report();

@@ -8,17 +8,17 @@ namespace resizer {
 // These return the failure and raise nothing.
 
 Common::Error ExecuteResizeRequest(Request request);
-// For the drive itself, which then holds what was found out, or the error. After "Operation
+// Works on the drive itself, which then holds what was found out, or the error. After "Operation
 // canceled." it's as it was.
 Common::Error ExecuteResizeRequestForDrive(uint32_t operations, Drive& drive);
 
 enum class Analysis { kNone, kFiles, kForCopy };
 Common::Error DescribeDrive(Drive& drive, Analysis analysis);
-// From a snapshot that `disk` makes.
+// Describes the drive from a snapshot that `disk` makes.
 Common::Error DescribeSnapshot(Drive& drive, Fdisk::SnapshotVolume& disk);
 Common::Error PlanFileSystem(const TargetFormat& target, Drive& destination);
 Common::Error FormatDrive(const TargetFormat& target, Drive& destination);
-// From what the source's description says.
+// Plans from what the source's description says.
 Common::Error PlanCopy(const TargetFormat& target, Drive& source, Drive& destination);
 // `modified` tells whether a failure left the destination half changed.
 Common::Error CopyFileSystem(const TargetFormat& target, Drive& source, Drive& destination,

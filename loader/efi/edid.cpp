@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint8_t kFirstTimingPreferred = 0x02;  // features
 
-// By the bits of `established_timings`.
+// Each stands for a bit of `established_timings`.
 constexpr struct {
   uint16_t width;
   uint16_t height;

@@ -11,8 +11,8 @@
 // systems take only "\" as separator and begin at the volume's root, also without a leading one.
 namespace EfiLoader {
 
-// For reading, by whatever way the device offers: a download when the loader came over the network,
-// else the firmware's file system, else its Load File protocol.
+// Opens the file for reading, by whatever way the device offers: a download when the loader came
+// over the network, else the firmware's file system, else its Load File protocol.
 std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path);
 
 // Through the firmware's file system only, the one way to write. A file that exists keeps its

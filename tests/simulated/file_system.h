@@ -36,7 +36,7 @@ class Volume : public efi::SimpleFileSystem {
   bool IsDirectory(const std::u16string& path) const;
   efi::Status Resize(std::string& contents, uint64_t size) const;
 
-  // By their paths in lower case. A deleted file lives on for those who have it open.
+  // Known by their paths in lower case. A deleted file lives on for those who have it open.
   std::map<std::u16string, std::shared_ptr<std::string>> files_;
 };
 

@@ -16,7 +16,7 @@ size_t RefsTree::RecordSize(const RefsRecord& record) const {
   return kRecordHeader + Aligned(record.key.size()) + Aligned(record.value.size());
 }
 
-// Of a body that has so many records with so many bytes.
+// The size of a body that has so many records with so many bytes.
 size_t RefsTree::SizeWith(size_t records, size_t bytes) const {
   return (version_ == 1 ? 28 : 36) + Aligned(bytes) + 4 + records * 4;
 }

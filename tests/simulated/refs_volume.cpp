@@ -137,7 +137,7 @@ class RefsBuilder {
     return (container_count_ - 1 - container) * per_container_ + cluster % per_container_;
   }
 
-  // Up to `wanted` clusters in one piece; less at the end of a container.
+  // Takes up to `wanted` clusters in one piece; less at the end of a container.
   uint64_t Take(uint64_t wanted, uint64_t* got = nullptr) {
     const uint64_t room = per_container_ - kMargin - next_;
     if (room == 0 || (!got && room < wanted)) {

@@ -166,7 +166,7 @@ ExtfsBlockAllocator::ExtfsBlockAllocator(ExtfsDriver& driver)
 
 void ExtfsBlockAllocator::Free(uint64_t block, uint64_t count) {
   ExtfsObjectAllocator::Free(block, count);
-  driver_.DiscardBlocks(block, count);
+  driver_.DiscardBuffer(block * driver_.DiskBlocksPerBlock(), count * driver_.DiskBlocksPerBlock());
 }
 
 // Copies of the superblock and the descriptors are in use, and the group's own bitmaps and inode

@@ -38,12 +38,12 @@ class ExtfsObjectAllocator {
     uint16_t no_bitmap;  // the flag
   };
 
-  // For the objects from `first`, where group 0 begins, to before `end`. Those before `start`
-  // aren't given away.
+  // Looks after the objects from `first`, where group 0 begins, to before `end`. Those before
+  // `start` aren't given away.
   ExtfsObjectAllocator(ExtfsDriver& driver, const Fields& fields, uint32_t per_group,
                        uint64_t first, uint64_t start, uint64_t end);
 
-  // Up to `wanted` that follow each other. Raises kDiskFull when none is free.
+  // Takes up to `wanted` that follow each other. Raises kDiskFull when none is free.
   BlockRun Take(uint64_t wanted);
 
   // The bitmap of a group that never had one.
@@ -92,7 +92,7 @@ class ExtfsInodeAllocator : public ExtfsObjectAllocator {
  public:
   explicit ExtfsInodeAllocator(ExtfsDriver& driver);
   uint32_t Allocate() { return uint32_t(Take(1).block); }
-  // Before a new inode comes into its group's table.
+  // Called before a new inode comes into its group's table.
   void UseTable(uint32_t index);
   // The group of the inode has so many directories more.
   void CountDirectory(uint32_t index, int32_t more);

@@ -15,7 +15,7 @@ using boost::endian::little_uint64_t;
 
 constexpr Common::SourceFile kHere{"core/file/filesys/extfs/attributes"};
 
-// Over the block's number, then its contents with the sum as 0.
+// Covers the block's number, then its contents with the sum as 0.
 uint32_t Checksum(const ExtfsDriver& driver, const FileSystemBufferHolder::BufferRef& block) {
   const little_uint64_t number(block.FirstBlock() / driver.DiskBlocksPerBlock());
   AttributeHeader header = block.At<AttributeHeader>(0);

@@ -12,15 +12,8 @@ class InodeFields;
 
 // The block of extended attributes that an inode names, checked.
 FileSystemBufferHolder::BufferRef ReadAttributeBlock(ExtfsDriver& driver, uint64_t block);
-// After a change.
+// Renews the checksum after a change.
 void CommitAttributeBlock(const ExtfsDriver& driver, FileSystemBufferHolder::BufferRef& block);
-
-// Adds to a record that is built piece by piece.
-template <class T>
-void Append(std::vector<uint8_t>& record, const T& piece) {
-  const auto* bytes = reinterpret_cast<const uint8_t*>(&piece);
-  record.insert(record.end(), bytes, bytes + sizeof(piece));
-}
 
 bool HasExtendedAttributes(const InodeFields& inode);
 // All attributes of the inode, one record behind the other: the 16-bit length of the name with its

@@ -152,7 +152,7 @@ uint32_t ExtfsBackupObject::ReadData(uint8_t* buffer) {
     Require(run.block != kHole, kHere.At());
     const uint64_t count = std::min(run.count, piece_end - next_block_);
     const uint64_t length = std::min(count * block_size, file_size - next_block_ * block_size);
-    driver_.ReadBlocks(buffer + done, run.block, 0, length);
+    driver_.ReadBlockBytes(buffer + done, run.block, 0, length);
     next_block_ += count;
     done += uint32_t(length);
   }

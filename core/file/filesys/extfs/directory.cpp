@@ -178,7 +178,7 @@ uint64_t ExtfsDirectory::FindSubdir(const std::u16string& name) {
   return SubdirectoryId(GetEntry(name));
 }
 
-// By the stored bytes, which needn't be UTF-8.
+// Looks for the stored bytes, which needn't be UTF-8.
 uint64_t ExtfsDirectory::FindSubdir(FileSystemDriver::IteratorObject& entry) {
   const auto found = FindEntry(*entry.GetIdentifier());
   if (!found) throw Common::Error(kHere.At(), Common::kFileNotFound);

@@ -40,13 +40,13 @@ struct DirectoryEntry {
 // entries and those of hidden inodes are passed over.
 class EntryScan {
  public:
-  // Over the directory's blocks from `first` to before `end`, as far as there are any.
+  // Walks the directory's blocks from `first` to before `end`, as far as there are any.
   EntryScan(ExtfsDriver& driver, const InodeRef& directory, uint64_t first = 0,
             uint64_t end = UINT64_MAX);
 
   bool Next(bool skip_dots);  // false at the end
   bool NextRecord();          // the same over free and hidden ones too
-  // Of the entry that the scan stands on.
+  // These tell of the entry that the scan stands on.
   const EntryHeader& Header() const { return *header_; }
   std::string_view Name() const { return NameOf(Header()); }
   DirectoryEntry Entry() const;

@@ -19,7 +19,7 @@ uint8_t ConvertToDirEntryType(uint32_t type);
 const EntryTail* FindDirentTail(const FileSystemBufferHolder::BufferRef& block);
 void VerifyDirectoryBlock(const ExtfsDriver& driver, const ExtfsInode& directory,
                           const FileSystemBufferHolder::BufferRef& block);
-// After a change.
+// Renews the checksum after a change.
 void CommitBuffer(const ExtfsDriver& driver, const ExtfsInode& directory,
                   FileSystemBufferHolder::BufferRef& block);
 // Makes the last record so much shorter, if it can be, that a checksum fits behind it.

@@ -37,7 +37,7 @@ void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view 
   memcpy(&entry + 1, name.data(), name.size());
 }
 
-// For a new record, in the same place or behind the entry.
+// The bytes for a new record, in the same place or behind the entry.
 uint32_t RoomIn(const EntryHeader& header) {
   if (header.inode == 0) return header.type == kEntryTail ? 0 : header.Length();
   return header.Length() - std::min(header.Length(), RecordSize(header.name_length));

@@ -58,14 +58,14 @@ FileSystemBufferHolder::BufferRef ExtfsDriver::GetBlockBuffer(uint64_t block, bo
   return GetBuffer(block * disk_blocks_per_block_, disk_blocks_per_block_, no_read);
 }
 
-void ExtfsDriver::ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t size) {
+void ExtfsDriver::ReadBlockBytes(void* to, uint64_t block, uint64_t offset, uint64_t size) {
   if (size == 0) return;
   CheckBlocks(block, (offset + size - 1) / block_size_ + 1);
   ReadBytes(to, block * block_size_ + offset, size, disk_blocks_per_block_, 0);
 }
 
-void ExtfsDriver::WriteBlocks(const void* from, uint64_t block, uint64_t offset, uint64_t size,
-                              uint64_t filled) {
+void ExtfsDriver::WriteBlockBytes(const void* from, uint64_t block, uint64_t offset, uint64_t size,
+                                  uint64_t filled) {
   if (size == 0) return;
   CheckFileBlocks(block, (offset + size - 1) / block_size_ + 1);
   const uint64_t start = block * block_size_;
@@ -76,14 +76,6 @@ void ExtfsDriver::ZeroBlocks(uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckFileBlocks(block, count);
   WriteZeros(block * disk_blocks_per_block_, count * disk_blocks_per_block_);
-}
-
-void ExtfsDriver::DiscardBlocks(uint64_t block, uint64_t count) {
-  const uint64_t end = (block + count) * disk_blocks_per_block_;
-  for (auto next = buffers_.lower_bound(block * disk_blocks_per_block_);
-       next != buffers_.end() && next->first < end;) {
-    DiscardBuffer((next++)->first);
-  }
 }
 
 FileSystemBufferHolder::BufferRef ExtfsDriver::GetInodeData(uint64_t index, uint32_t& offset) {

@@ -89,12 +89,11 @@ class ExtfsDriver : public FileSystemDriverPosix {
   // With `no_read` for a caller who overwrites all of it at once.
   BufferRef GetBlockBuffer(uint64_t block, bool no_read = false);
   // `size` bytes that begin `offset` bytes into the block and may run on through the next ones.
-  void ReadBlocks(void* to, uint64_t block, uint64_t offset, uint64_t size);
+  void ReadBlockBytes(void* to, uint64_t block, uint64_t offset, uint64_t size);
   // What lies `filled` bytes behind the start of the block, or further, counts as zeros.
-  void WriteBlocks(const void* from, uint64_t block, uint64_t offset, uint64_t size,
-                   uint64_t filled);
+  void WriteBlockBytes(const void* from, uint64_t block, uint64_t offset, uint64_t size,
+                       uint64_t filled);
   void ZeroBlocks(uint64_t block, uint64_t count);
-  void DiscardBlocks(uint64_t block, uint64_t count);  // from the cache, unless they are in use
 
   uint32_t GroupCount() const { return group_count_; }
   uint64_t GetGroupStart(uint64_t group) const {

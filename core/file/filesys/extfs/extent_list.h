@@ -17,12 +17,12 @@ struct BlockRun {
 // one of them many times: "The file is corrupted.".
 class ExtentList {
  public:
-  // For so many blocks in all.
+  // Takes at most so many blocks in all.
   ExtentList(ExtfsDriver& driver, uint64_t most) : driver_(driver), most_(most) {}
 
   void Append(uint64_t block, uint64_t count = 1);
   uint64_t Total() const { return total_; }  // of blocks
-  // Before the file loses them: that nothing can keep them from becoming free.
+  // Makes sure, before the file loses them, that nothing can keep them from becoming free.
   void Check();
   void FreeLater() const;
 

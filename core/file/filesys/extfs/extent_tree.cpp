@@ -24,7 +24,7 @@ const ExtentHeader& ValidateHeader(const void* node, uint32_t size) {
   return header;
 }
 
-// Up to the place of the node's checksum.
+// The bytes up to the node's checksum.
 uint32_t SizeOf(const ExtentHeader& header) {
   return uint32_t(sizeof(header) + header.limit * sizeof(Extent));
 }
@@ -38,7 +38,7 @@ std::span<const Entry> Entries(const ExtentHeader& header) {
   return {reinterpret_cast<const Entry*>(&header + 1), header.count};
 }
 
-// With room for as many as the node can have.
+// The entries, with room for as many as the node can have.
 template <class Entry>
 Entry* Entries(ExtentHeader& header) {
   return reinterpret_cast<Entry*>(&header + 1);
@@ -136,7 +136,7 @@ const ExtentHeader& VerifyNode(const ExtfsDriver& driver, const ExtfsInode& inod
   return header;
 }
 
-// After a change. The root has no buffer, since it lies in the inode.
+// Renews the checksum after a change. The root has no buffer, since it lies in the inode.
 void CommitNode(const ExtfsDriver& driver, const ExtfsInode& inode, BufferRef& node) {
   if (!node || !driver.HasMetadataChecksums()) return;
   const uint32_t size = SizeOf(node.At<ExtentHeader>(0));
@@ -253,7 +253,7 @@ void ExtentsTree::GrowTree() {
   block.Keep();
 }
 
-// Behind the entry that leads further down.
+// Puts the entry behind the one that leads further down.
 void ExtentsTree::InsertBehind(Node& parent, const ExtentIndex& entry) {
   ExtentHeader& header = Change(parent);
   ExtentIndex* const entries = Entries<ExtentIndex>(header);

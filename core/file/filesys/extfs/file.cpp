@@ -32,7 +32,7 @@ void ExtfsFile::Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* do
     if (run.block == kHole) {
       memset(to, 0, length);
     } else {
-      driver_.ReadBlocks(to, run.block, in_block, length);
+      driver_.ReadBlockBytes(to, run.block, in_block, length);
     }
     *done += uint32_t(length);
   }
@@ -65,14 +65,14 @@ void ExtfsFile::WriteBlocks(const void* buffer, uint64_t offset, uint32_t count,
     const uint8_t* from = static_cast<const uint8_t*>(buffer) + *done;
     if (run.block != kHole) {
       const uint64_t start = block * block_size;
-      driver_.WriteBlocks(from, run.block, in_block, length, std::max(Size(), start) - start);
+      driver_.WriteBlockBytes(from, run.block, in_block, length, std::max(Size(), start) - start);
     } else if (run.unwritten != kHole) {
-      driver_.WriteBlocks(from, run.unwritten, in_block, length, 0);
+      driver_.WriteBlockBytes(from, run.unwritten, in_block, length, 0);
       inode_->MapUnwritten(block, {run.unwritten, blocks});
     } else {
       AllocatedBlocks taken = inode_->Allocate(block, blocks);
       length = std::min(length, taken.Run().count * block_size - in_block);
-      driver_.WriteBlocks(from, taken.Run().block, in_block, length, 0);
+      driver_.WriteBlockBytes(from, taken.Run().block, in_block, length, 0);
       inode_->MapBlocks(block, taken);
     }
     modified_ = true;

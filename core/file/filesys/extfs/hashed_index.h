@@ -17,7 +17,7 @@ bool IsIndexNode(const ExtfsDriver& driver, const FileSystemBufferHolder::Buffer
 // Checks a block of the index, whose root is the directory's first block.
 void VerifyDXBlock(const ExtfsDriver& driver, const ExtfsInode& directory,
                    const FileSystemBufferHolder::BufferRef& block, bool is_root);
-// After a change to the entry for the parent, which lies there.
+// Renews the checksum after a change to the entry for the parent, which lies there.
 void CommitIndexRoot(const ExtfsDriver& driver, const ExtfsInode& directory,
                      FileSystemBufferHolder::BufferRef& root);
 

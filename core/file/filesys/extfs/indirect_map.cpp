@@ -76,7 +76,7 @@ void LegacyLocationProcessor::InitBlockMap(InodeRecord& inode) const {
   memset(inode.block_area, 0, sizeof(inode.block_area));
 }
 
-// Up to the end of the last indirect block, or of the inode's own entries.
+// The blocks up to the end of the last indirect block, or of the inode's own entries.
 uint64_t LegacyLocationProcessor::MostAtOnce(uint64_t block) const {
   if (block < kDirectBlocks) return kDirectBlocks - block;
   return PerBlock() - (block - kDirectBlocks) % PerBlock();
@@ -141,7 +141,7 @@ void LegacyLocationProcessor::Free(ExtfsInode& inode, uint64_t first, uint64_t e
     uint64_t end;
   };
   std::vector<Gap> gaps;
-  // For a tree that covers the file's blocks from `start` to before `behind`.
+  // Goes through a tree that covers the file's blocks from `start` to before `behind`.
   const auto collect = [&](const auto& self, uint32_t block, uint64_t start,
                            uint64_t behind) -> void {
     if (block == 0 || behind <= first || start >= end) return;

@@ -79,7 +79,7 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
   // can't fail, as soon as nothing else can keep the file from going.
   void Remove(const std::function<void()>& clear_entry);
 
-  // In milliseconds since 1970. What the record can't hold becomes the nearest that it can.
+  // Takes milliseconds since 1970. What the record can't hold becomes the nearest that it can.
   void SetTimes(int64_t modification, int64_t creation, int64_t access);
   void MarkChanged();   // now: the inode itself
   void MarkModified();  // now: the data too
@@ -113,7 +113,7 @@ class ExtfsInodeCache {
   InodeRef Create(uint64_t index, const InodeFields& parent, const NewInode& what);
   // One that can't be written stays changed and stops none of the others.
   void WriteBackAll();
-  // Of an inode without names, which has nothing to write.
+  // Forgets an inode without names, which has nothing to write.
   void Drop(const ExtfsInode& inode) { inodes_.erase(inode.Index()); }
 
   // Names that inodes have lost since the last write-back. The disk may show them until then, and

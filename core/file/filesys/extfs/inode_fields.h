@@ -24,7 +24,7 @@ class InodeFields {
   bool IsIndexed() const { return Record().flags & kIndexedDirectory; }
   uint64_t GetSize() const;        // in bytes
   uint64_t GetSizeOnDisk() const;  // in bytes
-  // Of the data, their map and a block of extended attributes.
+  // Counts the data, their map and a block of extended attributes.
   uint64_t GetBlockCount() const;
   uint64_t GetAttributeBlock() const;  // 0 for none
   bool HasDataBlocks() const;
@@ -36,7 +36,7 @@ class InodeFields {
   uint32_t GetDeviceMajor() const;
   uint32_t GetDeviceMinor() const;
 
-  // In milliseconds since 1970.
+  // Times are in milliseconds since 1970.
   int64_t GetModificationTime() const;
   int64_t GetChangeTime() const;
   int64_t GetAccessTime() const;

@@ -29,7 +29,7 @@ class PathCache {
 
   // Raises "The file is corrupted." for more levels than any map has.
   FileSystemBufferHolder::BufferRef GetIndirect(uint64_t block, uint32_t level);
-  // Before blocks of the map are freed.
+  // Called before blocks of the map are freed.
   void Clear() { slots_.clear(); }
 
  private:
@@ -57,7 +57,7 @@ class InodeLocationProcessor {
   virtual ~InodeLocationProcessor() = default;
 
   virtual uint64_t GetMaxBlocks() const = 0;  // that a file can have
-  // Of an inode with data: a place to sort files by, since the map itself may lie there.
+  // For an inode with data, a place to sort files by, since the map itself may lie there.
   virtual uint64_t GetFirstBlock(const InodeRecord& inode) const = 0;
   // The run that begins with the file's block given. Past the last one that a map can hold,
   // kSeekFailed is raised.

@@ -136,10 +136,10 @@ void ExtfsDriver::ReadGroupDescrs() {
   if (size > INT32_MAX) AllocationGuard::NewHandlerImpl();
   // The last one may be short, and is still seen as a whole one.
   descriptors_.resize(size + sizeof(GroupDescriptor));
-  ReadBlocks(descriptors_.data(), super_.first_data_block + 1, 0,
-             uint64_t(descriptors_together_) * block_size_);
+  ReadBlockBytes(descriptors_.data(), super_.first_data_block + 1, 0,
+                 uint64_t(descriptors_together_) * block_size_);
   for (uint32_t i = descriptors_together_; i < blocks; ++i) {
-    ReadBlocks(&descriptors_[uint64_t(i) * block_size_], GetDescriptorBlock(i), 0, block_size_);
+    ReadBlockBytes(&descriptors_[uint64_t(i) * block_size_], GetDescriptorBlock(i), 0, block_size_);
   }
   changed_groups_.Resize(group_count_);
 

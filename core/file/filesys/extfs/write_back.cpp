@@ -35,7 +35,7 @@ void ExtfsDriver::SetState(uint16_t state) {
     // A protected disk keeps the old state, and so must the cache.
     super_.state = before;
     super_changed_ = changed_before;
-    DiscardBlocks(kSuperBlockOffset / block_size_, 1);
+    DiscardBuffer(kSuperBlockOffset / block_size_ * disk_blocks_per_block_);
     throw;
   }
 }

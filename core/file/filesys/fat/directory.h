@@ -96,6 +96,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   size_t FindPlace(const std::u16string& name, const std::vector<fat::ShortEntry>& entries,
                    bool takes);
   size_t FindRoom(size_t count);
+  size_t AddRoom(size_t list_end, size_t deleted, size_t count);
   bool IsFree(size_t place, size_t deleted_before) const;
   size_t WriteEntries(size_t start, const std::u16string& name,
                       const std::vector<fat::ShortEntry>& entries);

@@ -136,8 +136,8 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
 
 // ---- Entries
 
-// The first of as many deleted entries, which the list gets at its end where it has none. All in
-// one cluster if they fit, so that a power cut can't part them.
+// The first of as many deleted entries. All in one cluster if they fit, so that a power cut can't
+// part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   const uint32_t write_backs = driver_.WriteBacks();
   if (std::exchange(seen_write_backs_, write_backs) != write_backs) full_before_.fill(0);
@@ -148,8 +148,13 @@ size_t FATDriver::FATDirectory::FindRoom(size_t count) {
     deleted = IsFree(place, deleted) ? deleted + 1 : 0;
     if (deleted == count) return full_before_[count] = place + 1 - count;
   }
-  const size_t list_end = place;
-  size_t start = place % per_buffer_ ? place - deleted : place;
+  return full_before_[count] = AddRoom(place, place % per_buffer_ ? deleted : 0, count);
+}
+
+// Makes the list longer until it ends with as many deleted entries, and returns the first of them.
+// It has some there already.
+size_t FATDriver::FATDirectory::AddRoom(size_t list_end, size_t deleted, size_t count) {
+  size_t start = list_end - deleted;
   const size_t left = per_buffer_ - start % per_buffer_;
   if (left < count && count <= per_buffer_) start += left;
   // The new end, too, unless the space ends there.
@@ -170,7 +175,7 @@ size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   if (end < buffers_.size() * per_buffer_ && EntryAt(end).name[0] != fat::ShortEntry::kEnd) {
     mark(end, fat::ShortEntry::kEnd);
   }
-  return full_before_[count] = start;
+  return start;
 }
 
 // Behind a part of a long name that is left over, an entry could be taken for the name's own.
@@ -195,7 +200,7 @@ size_t FATDriver::FATDirectory::FindPlace(const std::u16string& name,
   return start;
 }
 
-// In the place of deleted ones. Returns the last one's.
+// Writes them over deleted ones. Returns the place of the last.
 size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t last = start + entries.size() - 1;
@@ -215,7 +220,7 @@ size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t 
   return WriteEntries(start, name, entries);
 }
 
-// By one cluster.
+// Gives the directory one more cluster.
 void FATDriver::FATDirectory::Grow() {
   const fat::VolumeLayout& layout = driver_.Layout();
   if ((Id() == 0 && layout.root_cluster == 0) || buffers_.size() * per_buffer_ >= kMostEntries) {

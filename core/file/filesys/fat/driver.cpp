@@ -42,7 +42,7 @@ void FATDriver::PrepareToWrite() {
   marked_in_use_ = true;
 }
 
-// Before all other changes, or after them.
+// Called before all other changes, or after them.
 void FATDriver::MarkSound(bool sound) {
   table_->MarkSound(sound);
   try {

@@ -209,7 +209,7 @@ void FATDriver::FATFile::Truncate(uint64_t size) {
   changed_ = true;
 }
 
-// From the present size on to the end of the new last cluster.
+// Fills the file from the present size on to the end of the new last cluster.
 void FATDriver::FATFile::AppendZeros(uint64_t size) {
   const uint32_t cluster_size = driver_.ClusterSize();
   const fat::VolumeLayout& layout = driver_.Layout();

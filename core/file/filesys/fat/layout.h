@@ -27,7 +27,7 @@ struct VolumeLayout {
   uint32_t ClusterAt(uint64_t sector) const {
     return uint32_t((sector - first_data_sector) / sectors_per_cluster) + 2;
   }
-  // Of the entry's data; not a cluster of the volume when it has none.
+  // Where the entry's data begin; not a cluster of the volume when it has none.
   uint32_t FirstCluster(const ShortEntry& entry) const {
     const uint32_t high = root_cluster ? uint32_t(entry.cluster_high) : 0;
     return high << 16 | entry.cluster;

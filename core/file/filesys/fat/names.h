@@ -7,14 +7,14 @@
 
 namespace fat {
 
-// Of the entries that every subdirectory begins with.
+// The names of the entries that every subdirectory begins with.
 inline constexpr ShortName kSelfName{'.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
 inline constexpr ShortName kParentName{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
 
 // The form in which an entry would hold the name, or nothing when it can only be a long name.
 std::optional<ShortName> ParseShortName(std::u16string name);
 
-// As it is shown: "readme.TXT". Empty when a character can't be converted.
+// The name as it is shown: "readme.TXT". Empty when a character can't be converted.
 std::u16string ShortNameToString(const ShortEntry& entry);
 
 // Ties a long name to its short entry.

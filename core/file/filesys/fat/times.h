@@ -11,7 +11,7 @@ struct Time {
   uint8_t count_10ms = 0;  // on top of it
 };
 
-// In milliseconds since 1970.
+// Gives milliseconds since 1970.
 int64_t FromFATDateTime(const Time& time);
 Time ToFATDateTime(int64_t milliseconds);
 

@@ -18,7 +18,7 @@ struct BackupBuffer {
 
 class BackupStream : public virtual file_object {  // ends with its destruction
  public:
-  // For a piece of so many bytes, or null without memory.
+  // Memory for a piece of so many bytes, or null when there is none.
   virtual std::unique_ptr<BackupBuffer> NewBuffer(uint32_t size) = 0;
   virtual void Write(std::unique_ptr<BackupBuffer> piece) = 0;
 };

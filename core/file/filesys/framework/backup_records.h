@@ -26,7 +26,7 @@ enum BackupOptions : uint32_t {
   kWithoutData = 4,
 };
 
-// Of the attributes. Only NTFS saves others than the first.
+// Bits of the attributes. Only NTFS saves others than the first.
 inline constexpr uint32_t kSavedDirectory = 0x10;
 inline constexpr uint32_t kSavedEncrypted = 0x4000;  // a kEFSStreamsPiece follows
 
@@ -78,3 +78,11 @@ struct ExtendedAttributeHeader {
   boost::endian::little_uint64_t value_size;
 };
 static_assert(sizeof(ExtendedAttributeHeader) == 10);
+
+// Adds the bytes of a structure to a piece, which is a string or a vector.
+template <class Piece, class T>
+void Append(Piece& piece, const T& structure) {
+  static_assert(alignof(T) == 1, "what is saved is made of bytes and boost::endian types");
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&structure);
+  piece.insert(piece.end(), bytes, bytes + sizeof(structure));
+}

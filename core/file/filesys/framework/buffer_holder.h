@@ -33,8 +33,7 @@ class FileSystemBufferHolder {
   enum WriteOrder : uint8_t {
     // What no other run on the disk leads to yet, or what is right without the others too: new
     // blocks, file data, a bitmap that shows more in use. Whoever takes a run without reading it
-    // gets
-    // this order by itself.
+    // gets this order by itself.
     kWriteFirst = 0,
     kWriteNormally = 64,
     kWriteBeforeLast = 254,  // what takes over something, see FileSystemDriver::WriteBefore

@@ -48,8 +48,7 @@ class NotThisFileSystem : public Common::Error {
 //
 // A power cut or a failing disk costs nothing that was there:
 // - An operation first reads and holds all that it will change. What fails then leaves the volume
-// as
-//   it was. The rest goes into Complete.
+//   as it was. The rest goes into Complete.
 // - Each changed block says when it goes to the disk, see WriteOrder: what is new before what names
 //   it, and what loses something after what takes it over.
 // - What the volume gives up goes to FreeLater, and nothing else takes its place until the disk has
@@ -91,9 +90,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   virtual std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) = 0;
   virtual uint64_t GetRootId() = 0;  // the root's own number, which its entry shows as InodeId
   virtual const char* FSType() = 0;  // "FAT32", "Ext4" ...
-  // In bytes, without what waits to become free.
+  // Counts bytes, without what waits to become free.
   virtual void GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) = 0;
-  // At most `units` with the terminating 0.
+  // Writes at most `units` with the terminating 0.
   virtual void GetVolumeLabel(char16_t* buffer, uint32_t units) = 0;
   virtual int CompareNames(const file_identifier& a, const file_identifier& b) = 0;
   // Makes paths equal that the volume takes for equal, for comparing them. Gets a whole path at
@@ -246,7 +245,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Before an empty directory is removed: its object holds blocks that the driver is about to free.
   // Refused while somebody uses it, or when it isn't empty.
   void ForgetEmptyDirectory(DirectoryObject& directory);
-  // After what the driver itself changed about names.
+  // Called after what the driver itself changed about names.
   void ForgetPaths() { known_paths_.clear(); }
 
   // A stream over an open file, new and the caller's.

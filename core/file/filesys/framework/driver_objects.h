@@ -39,7 +39,7 @@ class file_restore_object {
   // The next piece of the stream of this kind, or of a new one. A stream without data has one empty
   // piece.
   virtual uint32_t Write(uint32_t kind, const void* data, uint32_t count) = 0;
-  // After the last piece. Completes the entry, or refuses one whose data were cut short.
+  // Called after the last piece. Completes the entry, or refuses one whose data were cut short.
   virtual void End() {}
 };
 

@@ -13,9 +13,9 @@ class AllocationFile : public SpecialFile {
  public:
   explicit AllocationFile(HFSPlusDriver& driver) : SpecialFile(driver, kAllocationFileId) {}
 
-  // So many blocks: from block `behind` on as far as they're free, and the rest in one piece, or in
-  // as few as there can be. Each piece is a multiple of `unit` blocks, as `blocks` must be. When
-  // there aren't enough, nothing is given out and the array is empty.
+  // Takes so many blocks: from block `behind` on as far as they're free, and the rest in one piece,
+  // or in as few as there can be. Each piece is a multiple of `unit` blocks, as `blocks` must be.
+  // When there aren't enough, nothing is given out and the array is empty.
   ExtentsArray Allocate(uint32_t blocks, uint32_t behind = 0, uint32_t unit = 1);
   // Raises "The file is corrupted." before any change unless all of them are in use.
   void Free(const ExtentsArray& blocks);

@@ -104,7 +104,7 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
   });
 }
 
-// Of all records, in their order.
+// The keys of all records, in their order.
 BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
   return KeysFrom(MakeAttributeKey(file_id, u""),
                   [&](Bytes key) { return StartOf<AttributeKey>(key).file_id == file_id; });

@@ -16,12 +16,12 @@ class AttributesFile : public BTree {
   // The attribute's first record, or none.
   RecordPosition GetAttributeForFileIdByName(uint32_t file_id, const std::u16string& name);
   std::vector<std::u16string> GetAttributeNamesForFileId(uint32_t file_id);
-  // Of an attribute that has a fork of its own.
+  // The blocks of an attribute that has a fork of its own.
   ExtentsArray GetAttributeExtents(const RecordPosition& attribute);
 
   // --- Changes. A new attribute needs a name that the file or folder hasn't given yet.
 
-  // For a value that takes up to half a node with its name. A longer one needs a fork.
+  // Adds a value that takes up to half a node with its name. A longer one needs a fork.
   void AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name, Bytes value);
   // Whoever adds a fork has allocated its blocks and written the value, which has so many bytes.
   void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,

@@ -21,12 +21,6 @@ constexpr uint32_t kLongestTarget = 1024;        // of a link, in bytes as store
 constexpr uint32_t kLongestAttributeName = 127;  // in UTF-8
 constexpr uint32_t kLargestInline = 32768;       // attribute
 
-template <class Structure>
-void Append(std::vector<uint8_t>& bytes, const Structure& structure) {
-  const Bytes added = BytesOf(structure);
-  bytes.insert(bytes.end(), added.begin(), added.end());
-}
-
 [[noreturn]] void RaiseBackupFailed(const Common::ErrorLocation& at) {
   throw Common::Error(at, Common::kBackupFailed);
 }

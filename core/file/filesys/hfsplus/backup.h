@@ -13,7 +13,7 @@ namespace hfsplus {
 // other systems compressed is saved as what was put in.
 class HFSPlusBackupObject : public FileSystemDriver::BackupObject {
  public:
-  // Of the entry with this number. A hard link is saved as the file behind it.
+  // Saves the entry with this number. A hard link is saved as the file behind it.
   HFSPlusBackupObject(HFSPlusDriver& driver, uint32_t id, uint32_t options);
   uint32_t Read(void* buffer, uint32_t argument) override;
 

@@ -12,7 +12,7 @@ constexpr uint32_t kPieceBlocks = kPieceWords * kWordBlocks;
 
 }  // namespace
 
-// On its way through the bitmap, from the beginning to the end.
+// A walk through the bitmap, from the beginning to the end.
 struct Bitmap::Search {
   uint32_t length;      // wanted
   uint32_t before = 0;  // free blocks directly before the place where it is

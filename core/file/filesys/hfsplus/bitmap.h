@@ -14,8 +14,8 @@ class Bitmap {
   explicit Bitmap(uint32_t blocks = 0);
 
   uint32_t Size() const { return blocks_; }  // in blocks
-  // As the allocation file holds them: set for a block in use, from the highest bit of each byte
-  // on. Who fills them calls BuildFreeAreas next.
+  // The bits as the allocation file holds them: set for a block in use, from the highest bit of
+  // each byte on. Who fills them calls BuildFreeAreas next.
   std::vector<uint8_t>& Bytes() { return bytes_; }
   void BuildFreeAreas();
 

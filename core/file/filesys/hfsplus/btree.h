@@ -131,6 +131,7 @@ class BTree : public SpecialFile {
   bool MustStay(const NodeBlock& leaf) const;
   void LoadNeighbours(Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
+  NodeRef SplitNode(NodeBlock& node, uint32_t index, Bytes record);
   void PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace);
   void CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key);
   void RemoveRecord(NodeBlock& node, uint32_t index);

@@ -200,16 +200,8 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
   }
 }
 
-void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
-  const bool is_first = index == 0 && node.NumRecords() != 0;
-  const Record old_first_key = is_first ? FirstKey(node) : Record();
-  MarkChanged(node);
-  if (replace) node.DeleteRecord(index);
-  if (node.HasRoomFor(record.size())) {
-    node.InsertRecord(index, record);
-    if (is_first) CorrectIndexRecord(node, old_first_key);
-    return;
-  }
+// Puts the record into a full node, whose last records go to a new one behind it. Returns that.
+NodeRef BTree::SplitNode(NodeBlock& node, uint32_t index, Bytes record) {
   const NodeDescriptor& descriptor = node.Descriptor();
   const uint32_t split = FindSplit(node, index, record.size());
   const NodeRef right = AddNode(NodeKind(descriptor.kind), descriptor.height);
@@ -236,7 +228,20 @@ void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replac
   } else if (descriptor.kind == kLeafNode) {
     ChangeHeader().last_leaf_node = right->Index();
   }
+  return right;
+}
 
+void BTree::PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace) {
+  const bool is_first = index == 0 && node.NumRecords() != 0;
+  const Record old_first_key = is_first ? FirstKey(node) : Record();
+  MarkChanged(node);
+  if (replace) node.DeleteRecord(index);
+  if (node.HasRoomFor(record.size())) {
+    node.InsertRecord(index, record);
+    if (is_first) CorrectIndexRecord(node, old_first_key);
+    return;
+  }
+  const NodeRef right = SplitNode(node, index, record);
   if (node.Index() == Header().root_node) {
     MakeRootNode(node);
   } else if (is_first) {
@@ -254,7 +259,7 @@ void BTree::MakeRootNode(const NodeBlock& old_root) {
   header.tree_depth += 1;
 }
 
-// After the node's first record has become another.
+// Called after the node's first record has become another.
 void BTree::CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key) {
   if (node.Index() == Header().root_node) return;
   const RecordPosition parent = FindParent(node, old_first_key);
@@ -269,8 +274,8 @@ void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
 
-// With its last record. What others took from it must be there before the leaf in front of it leads
-// past it.
+// Removes a node with its last record. What others took from it must be there before the leaf in
+// front of it leads past it.
 void BTree::RemoveNode(NodeBlock& node) {
   const NodeDescriptor descriptor = node.Descriptor();
   HeaderRecord& header = ChangeHeader();

@@ -160,7 +160,7 @@ void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
   ReserveNodes(nodes);
 }
 
-// By one clump, or by less when the disk has less.
+// Makes the file longer by one clump, or by less when the disk has less.
 void BTree::AllocateNewUnusedNodesBunch() {
   const uint32_t block_size = driver_.BytesPerBlock();
   const uint32_t node_size = header_node_->Size();
@@ -185,7 +185,7 @@ void BTree::AllocateNewUnusedNodesBunch() {
   }
 }
 
-// By so many blocks, or not at all.
+// Makes the file longer by so many blocks, or not at all.
 bool BTree::Grow(uint32_t blocks, uint32_t unit) {
   AllocationFile& allocation = driver_.Allocation();
   ExtentsArray all = extents_;
@@ -219,7 +219,7 @@ bool BTree::Grow(uint32_t blocks, uint32_t unit) {
   return true;
 }
 
-// For the nodes from `first` on, of which it takes one itself.
+// Adds the map of the nodes from `first` on, of which it takes one itself.
 void BTree::AddMapNode(uint32_t first) {
   auto node = std::make_unique<NodeBlock>(first, header_node_->Size());
   node->InitializeAs(kMapNode, 0);

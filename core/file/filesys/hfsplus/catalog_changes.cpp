@@ -101,7 +101,7 @@ void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
   UpdateRecord(position, DataOf(record));
 }
 
-// In the parent's record and in the volume header.
+// Counts the entry in the parent's record and in the volume header.
 void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
   CatalogFileRecord parent = FindByFileID(parent_id);
   Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
@@ -111,6 +111,13 @@ void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record
   UpdateRecordFor(parent);
   VolumeHeader& header = driver_.Header().Change();
   (IsFolder(record) ? header.folder_count : header.file_count) += change;
+}
+
+// Counts a link in the record of the file behind it.
+void CatalogFile::CountLink(CatalogFileRecord file, int32_t change) {
+  file.permissions.special += change;
+  file.attribute_mod_date = CurrentHFSTime();
+  UpdateRecordFor(file);
 }
 
 // What a change of the entry needs: its records and its parent's.
@@ -175,68 +182,83 @@ void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const Cat
   CountEntry(place.parent_id, record, 0);
 }
 
-// The file behind hard links goes with the last of them. A flush comes first where the disk must
-// get one thing before another, also what a name leads to before the name.
-void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
-                         const CatalogPlace* heir) {
-  std::vector<std::pair<CatalogPlace, CatalogFileRecord>> gone{{place, record}};
-  std::vector<NodeRef> held;
-  const auto hold = [&](const std::vector<NodeRef>& nodes) {
-    held.insert(held.end(), nodes.begin(), nodes.end());
-  };
-  if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
-  std::optional<CatalogFileRecord> file = FindFileBehind(record);
-  if (file) {
-    Require(file->permissions.special != 0, kHere.At());
-    const CatalogPlace file_place = FindPlace(file->id);
-    hold(HoldEntry(file_place, file->id));
-    if (file->permissions.special == 1) gone.emplace_back(file_place, *file);
-  }
-
+// The blocks of files that are about to go, checked.
+ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
-  Keys keys;
-  std::vector<uint32_t> ids;
   ExtentsArray blocks;
-  for (const auto& [entry_place, entry] : gone) {
-    ids.push_back(entry.id);
-    keys.push_back(MakeCatalogKey(entry_place.parent_id, entry_place.name));
-    keys.push_back(MakeCatalogKey(entry.id, u""));
-    blocks.Add(overflow.ExtentsForFile(entry.id, kDataFork, entry.data_fork));
-    blocks.Add(overflow.ExtentsForFile(entry.id, kResourceFork, entry.resource_fork));
+  for (const auto& [place, record] : files) {
+    blocks.Add(overflow.ExtentsForFile(record.id, kDataFork, record.data_fork));
+    blocks.Add(overflow.ExtentsForFile(record.id, kResourceFork, record.resource_fork));
   }
   driver_.CheckInUse(blocks);
+  return blocks;
+}
+
+// What the removal of these files needs, in all trees. The heir takes over the first one's name.
+std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
+                                               const CatalogPlace* heir) {
+  Keys keys;
+  std::vector<uint32_t> ids;
+  for (const auto& [place, record] : files) {
+    ids.push_back(record.id);
+    keys.push_back(MakeCatalogKey(place.parent_id, place.name));
+    keys.push_back(MakeCatalogKey(record.id, u""));
+  }
   if (heir) {
     Reserve(kMostOfHardLink);
   } else {
     ReserveForRemoval(keys);
   }
-  hold(driver_.Attributes().PrepareToDeleteAll(ids));
-  for (const auto& [entry_place, entry] : gone) {
-    hold(HoldEntry(entry_place, entry.id));
+  std::vector<NodeRef> held = driver_.Attributes().PrepareToDeleteAll(ids);
+  const auto hold = [&](const std::vector<NodeRef>& nodes) {
+    held.insert(held.end(), nodes.begin(), nodes.end());
+  };
+  for (const auto& [place, record] : files) {
+    hold(HoldEntry(place, record.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
-      hold(overflow.PrepareToDeleteAll(entry.id, fork));
+      hold(driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork));
     }
   }
   if (heir) {
     hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
     WriteBefore(keys.front(), MakeCatalogKey(heir->parent_id, heir->name));
   }
-  if (gone.size() == 2) WriteBefore(keys[0], keys[kPair]);
+  if (files.size() == 2) WriteBefore(keys[0], keys[kPair]);
+  return held;
+}
+
+// What other trees know of a file that is gone.
+void CatalogFile::DeleteContents(CatalogFileRecord record) {
+  driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
+  driver_.ExtentsOverflow().SaveExtents(record.id, kDataFork, {}, record.data_fork);
+  driver_.ExtentsOverflow().SaveExtents(record.id, kResourceFork, {}, record.resource_fork);
+}
+
+// The file behind hard links goes with the last of them. A flush comes first where the disk must
+// get one thing before another, also what a name leads to before the name.
+void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
+                         const CatalogPlace* heir) {
+  if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
+  std::vector<Entry> gone{{place, record}};
+  std::vector<NodeRef> held_file;
+  const std::optional<CatalogFileRecord> file = FindFileBehind(record);
+  if (file) {
+    Require(file->permissions.special != 0, kHere.At());
+    const CatalogPlace file_place = FindPlace(file->id);
+    held_file = HoldEntry(file_place, file->id);
+    if (file->permissions.special == 1) gone.emplace_back(file_place, *file);
+  }
+  const ExtentsArray blocks = BlocksOf(gone);
+  const auto held = HoldToRemove(gone, heir);
   driver_.Complete([&] {
-    if (file && gone.size() == 1) {
-      file->permissions.special -= 1;
-      file->attribute_mod_date = CurrentHFSTime();
-      UpdateRecordFor(*file);
-    }
-    for (auto& [entry_place, entry] : gone) {
-      if (heir && entry.id == record.id) {
-        GiveName(entry_place, entry.id, *heir);
+    if (file && gone.size() == 1) CountLink(*file, -1);
+    for (const auto& [gone_place, gone_record] : gone) {
+      if (heir && gone_record.id == record.id) {
+        GiveName(gone_place, gone_record.id, *heir);
       } else {
-        DeleteEntry(entry_place, entry);
+        DeleteEntry(gone_place, gone_record);
       }
-      driver_.Attributes().DeleteAllNamedForksForFileId(entry.id);
-      overflow.SaveExtents(entry.id, kDataFork, {}, entry.data_fork);
-      overflow.SaveExtents(entry.id, kResourceFork, {}, entry.resource_fork);
+      DeleteContents(gone_record);
     }
     driver_.FreeBlocksLater(blocks);
   });
@@ -304,15 +326,13 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
     another.permissions.special = record.permissions.special;
     driver_.FlushBuffers();  // so that the disk has the file before another name leads to it
   }
-  CatalogFileRecord file = FindIndirectNodeFileFor(record);
+  const CatalogFileRecord file = FindIndirectNodeFileFor(record);
   Require(file.permissions.special != 0, kHere.At());
-  file.permissions.special += 1;
-  file.attribute_mod_date = CurrentHFSTime();
   const auto held = HoldEntry(FindPlace(file.id), file.id);
   const auto held_link = HoldEntry(link, another.id);
   driver_.Complete([&] {
     AddEntry(link, another);
-    UpdateRecordFor(file);
+    CountLink(file, 1);
   });
 }
 

@@ -42,18 +42,20 @@ class CatalogFile : public BTree {
 
   // Gives the record the next free number.
   void Create(const CatalogPlace& place, CatalogFileRecord& record);
-  // With its contents and attributes. Of several hard links, only this one goes. The file at `heir`
-  // takes over the name, under which the disk then shows the one or the other at any time.
+  // Removes the entry with contents and attributes. Of several hard links, only this one goes. The
+  // file at `heir` takes its name, under which the disk then always shows the one or the other.
   void Remove(const CatalogPlace& place, const CatalogFileRecord& record,
               const CatalogPlace* heir = nullptr);
   void Move(const CatalogPlace& from, const CatalogPlace& to, const CatalogFileRecord& record);
   // One more link to the file or link at `target`.
   void CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
                       CatalogFileRecord record);
-  // In place of the record with the same number.
+  // Writes the record over the one with the same number.
   void UpdateRecordFor(const CatalogFileRecord& record);
 
  private:
+  using Entry = std::pair<CatalogPlace, CatalogFileRecord>;
+
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 
@@ -65,6 +67,10 @@ class CatalogFile : public BTree {
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
+  void CountLink(CatalogFileRecord file, int32_t change);
+  ExtentsArray BlocksOf(const std::vector<Entry>& files);
+  std::vector<NodeRef> HoldToRemove(const std::vector<Entry>& files, const CatalogPlace* heir);
+  void DeleteContents(CatalogFileRecord record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
   CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file);
@@ -81,7 +87,7 @@ CatalogFileRecord MakeFileRecord();
 CatalogFileRecord MakeFolderRecord();
 CatalogFileRecord MakeSymbolicLinkRecord();
 
-// In milliseconds since 1970. The date of the record's own change becomes now.
+// Takes milliseconds since 1970. The date of the record's own change becomes now.
 void SetDates(CatalogRecord& record, int64_t modification, int64_t creation, int64_t access);
 
 std::vector<uint8_t> MakeCatalogKey(uint32_t parent_id, const std::u16string& name);

@@ -23,7 +23,7 @@ RecordPosition FindAttribute(HFSPlusDriver& driver, const CatalogFileRecord& rec
   return driver.Attributes().GetAttributeForFileIdByName(record.id, kCompressionAttribute);
 }
 
-// Up to the longest that is used.
+// Reads no more than the longest that is used.
 std::vector<uint8_t> ReadValue(HFSPlusDriver& driver, const RecordPosition& attribute,
                                uint64_t& size) {
   std::vector<uint8_t> value;

@@ -19,7 +19,7 @@ enum CompressionType : uint32_t {
   kZlibInResourceFork = 4,
 };
 
-// At the start of the attribute. The data follow.
+// Stands at the start of the attribute. The data follow.
 struct CompressionHeader {
   little_uint32_t magic;
   little_uint32_t type;

@@ -54,7 +54,7 @@ ExtentsArray ExtentsOverflowFile::ExtentsForFile(uint32_t file_id, ForkType fork
   return extents;
 }
 
-// Of the fork's records from this block on.
+// The keys of the fork's records from this block on.
 BTree::Keys ExtentsOverflowFile::KeysFrom(uint32_t file_id, ForkType fork_type,
                                           uint32_t start_block) {
   const ExtentsKey first = MakeExtentsKey(file_id, fork_type, start_block);

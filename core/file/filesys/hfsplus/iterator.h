@@ -9,9 +9,9 @@ namespace hfsplus {
 // is like; only its name and number are its own.
 class HFSPlusIteratorObject : public FileSystemDriver::IteratorObject {
  public:
-  // Before the first entry.
+  // Begins before the first entry.
   HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id);
-  // On an entry, with the name that the caller gave it.
+  // Begins on an entry, with the name that the caller gave it.
   HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id, const std::u16string& name,
                         const CatalogFileRecord& record);
 

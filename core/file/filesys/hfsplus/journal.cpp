@@ -30,7 +30,7 @@ class JournalChecksum {
   uint32_t sum_ = 0;
 };
 
-// Of a header that holds its own checksum, which counts as 0.
+// The checksum of a header, whose own one counts as 0.
 template <class Header>
 uint32_t CalculateJournalChecksum(Header header) {
   header.checksum = 0;

@@ -17,7 +17,7 @@ class HFSPlusJournal {
   // Reads the transactions and notes in `items` what they changed. Writes nothing.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
-  // After all that it held has reached its own place.
+  // Called after all that it held has reached its own place.
   void MarkEmpty();
 
  private:

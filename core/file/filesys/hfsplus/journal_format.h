@@ -18,7 +18,7 @@ enum JournalFlag : uint32_t {
   kJournalNeedsInitialisation = 4,
 };
 
-// At the beginning of the allocation block that the volume header names.
+// Lies at the beginning of the allocation block that the volume header names.
 struct JournalInfoBlock {
   big_uint32_t flags;
   uint8_t device_signature[32];

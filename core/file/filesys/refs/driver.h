@@ -30,7 +30,7 @@ class ReFSDriver : public ReFSVolume {
   static constexpr uint64_t kUnmapped = UINT64_MAX;
 
   uint32_t ClustersPerContainer() const { return kContainerSize / BytesPerCluster(); }
-  // Of a virtual cluster. Each container has twice the numbers that it needs.
+  // The container of a virtual cluster. Each container has twice the numbers that it needs.
   uint64_t ContainerOf(uint64_t cluster) const { return cluster / ClustersPerContainer() / 2; }
   uint64_t InContainer(uint64_t cluster) const {
     return cluster % (2 * uint64_t(ClustersPerContainer()));

@@ -3,7 +3,7 @@
 namespace refs {
 namespace {
 
-// In milliseconds since 1970.
+// Gives milliseconds since 1970.
 int64_t ToTime(uint64_t time) {
   constexpr uint64_t k1970 = 116444736000000000;
   return int64_t(time - k1970) / 10000;

@@ -283,7 +283,7 @@ struct LinkRecord {
 };
 static_assert(sizeof(LinkRecord) == 72);
 
-// Of a plain file. It lies in the file's tree, before the index.
+// The record of a plain file. It lies in the file's tree, before the index.
 struct FileRecord {
   Times times;
   little_uint32_t attributes;
@@ -321,7 +321,7 @@ struct TreeValueHeader {
 };
 static_assert(sizeof(TreeValueHeader) == 6);
 
-// Of a file's data in extents.
+// Tells of a file's data in extents.
 struct DataRecord {
   uint8_t unused_00[20];
   little_uint64_t size;

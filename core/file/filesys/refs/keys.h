@@ -28,7 +28,7 @@ class QWordComparison : public Comparison {
   const uint64_t wanted_;
 };
 
-// In an object table.
+// Orders an object table.
 class TreeIDComparison : public Comparison {
  public:
   explicit TreeIDComparison(uint64_t table) : table_(table) {}
@@ -75,7 +75,7 @@ class DirectoryHardlinkComparison : public Comparison {
   const uint64_t file_;
 };
 
-// In the container table and the slab index, which are sorted by type first.
+// Orders the container table and the slab index, which are sorted by type first.
 class SlabComparison : public Comparison {
  public:
   explicit SlabComparison(const SlabKey& wanted) : wanted_(wanted) {}

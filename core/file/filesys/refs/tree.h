@@ -68,7 +68,7 @@ class TreeCursor {
   std::optional<Record> Next();
   void Reset();
 
-  // Over the tree in the value of the record that this cursor stands on.
+  // A cursor over the tree in the value of the record that this cursor stands on.
   TreeCursor Inside(Bytes value) const;
   // What the record that it stands on lies in.
   const HeldMemory& Memory() const { return levels_.back().node.Memory(); }
@@ -110,7 +110,7 @@ class TreeCursor {
   uint64_t nodes_loaded_ = 0;  // since the last reset
 };
 
-// Over a file's extents in 3.x, whose records have a form of their own.
+// Goes over a file's extents in 3.x, whose records have a form of their own.
 class ExtentTreeCursor : public TreeCursor {
  public:
   explicit ExtentTreeCursor(TreeCursor tree) : TreeCursor(std::move(tree)) {}

@@ -14,11 +14,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/xfs/attributes"};
 constexpr uint32_t kMostLevels = 5;
 constexpr uint32_t kAccessListVersion = 2;  // of the form that Linux hands out
 
-template <class Number>
-void Append(std::string& text, Number number) {
-  text.append(reinterpret_cast<const char*>(&number), sizeof(number));
-}
-
 std::string ConvertACL(std::string_view stored) {
   using boost::endian::little_uint16_t;
   Require(stored.size() % sizeof(AccessEntry) == sizeof(big_uint32_t), kHere.At());

@@ -20,7 +20,7 @@ class XFSDriver::XAttrBackupper {
   virtual bool Next(std::string& record) = 0;
 };
 
-// For attributes inside the inode.
+// Reads attributes inside the inode.
 class XFSDriver::LocalXAttrBackupper : public XAttrBackupper {
  public:
   explicit LocalXAttrBackupper(const InodeRef& inode);
@@ -32,7 +32,7 @@ class XFSDriver::LocalXAttrBackupper : public XAttrBackupper {
   uint32_t entries_left_;
 };
 
-// For attributes in blocks. Their leaves are chained.
+// Reads attributes in blocks. Their leaves are chained.
 class XFSDriver::BTreeXAttrBackupper : public XAttrBackupper {
  public:
   BTreeXAttrBackupper(XFSDriver& driver, const InodeRef& inode);

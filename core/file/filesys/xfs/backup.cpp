@@ -16,11 +16,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/xfs/backup"};
 
 constexpr uint32_t kPieceSize = 256 << 10;
 
-template <class T>
-void Append(std::string& text, const T& value) {
-  text.append(reinterpret_cast<const char*>(&value), sizeof(value));
-}
-
 void AppendHeader(std::string& text, uint32_t id, uint32_t attributes, uint64_t size) {
   Append(text, WinStreamHeader{little_uint32_t(id), little_uint32_t(attributes),
                                little_uint64_t(size), little_uint32_t(0)});
@@ -44,7 +39,7 @@ void XFSDriver::Backupper::Expect(BackupPieceKind next, uint32_t bytes, uint32_t
   alignment = boundary;
 }
 
-// With room for the longest target.
+// Leaves room for the longest target.
 void XFSDriver::Backupper::ExpectPosix() {
   const uint64_t units = inode_->FileType() == kSymbolicLink ? uint64_t(inode_->Record().size) : 0;
   Require(units <= StatIterator::kLongestTarget, kHere.At());

@@ -58,7 +58,7 @@ int64_t XFSDriver::StatIterator::CreationTime() {
   return driver_.IsVersion5() ? LoadInode()->CreationTime() : 0;
 }
 
-// Of a tree, its first node.
+// Where the data begin, or the first node of the tree that leads to them.
 uint64_t XFSDriver::StatIterator::StartSector() {
   const Inode::Fork& fork = LoadInode()->Data();
   if (fork.format == ForkFormat::kExtents && fork.extents != 0) {
