@@ -6,9 +6,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <functional>
 #include <system_error>
 
 #include "core/fdisk/efi_status.h"
@@ -61,6 +58,39 @@ void MemoryDisk::Write(uint64_t offset, const void* from, size_t count) {
   memcpy(bytes.data() + offset, from, count);
 }
 
+ChangedDisk::ChangedDisk(const MemoryDisk& before) : before_(before.bytes) {
+  SetSize(before.GetBlockSize(), before.GetLastBlock());
+}
+
+std::string ChangedDisk::Bytes() const {
+  std::string bytes = before_;
+  for (const auto& [offset, piece] : pieces_) bytes.replace(offset, piece.size(), piece);
+  return bytes;
+}
+
+void ChangedDisk::Read(uint64_t offset, void* to, size_t count) {
+  memcpy(to, before_.data() + offset, count);
+  const uint64_t end = offset + count;
+  for (auto next = pieces_.lower_bound(offset - offset % kPiece);
+       next != pieces_.end() && next->first < end; ++next) {
+    const uint64_t from = std::max(offset, next->first);
+    memcpy(static_cast<char*>(to) + (from - offset), &next->second[from - next->first],
+           std::min(end, next->first + next->second.size()) - from);
+  }
+}
+
+void ChangedDisk::Write(uint64_t offset, const void* from, size_t count) {
+  for (size_t done = 0; done < count;) {
+    const size_t skipped = (offset + done) % kPiece;
+    const uint64_t start = offset + done - skipped;
+    std::string& piece = pieces_[start];
+    if (piece.empty()) piece = before_.substr(start, kPiece);
+    const size_t moved = std::min(count - done, kPiece - skipped);
+    memcpy(&piece[skipped], static_cast<const char*>(from) + done, moved);
+    done += moved;
+  }
+}
+
 namespace {
 
 [[noreturn]] void RaiseSystemError(const std::string& what) {
@@ -68,71 +98,6 @@ namespace {
 }
 
 }  // namespace
-
-SparseDisk::SparseDisk(const std::string& image_path) {
-  std::ifstream image(image_path, std::ios::binary);
-  std::string piece(kPiece, 0);
-  uint64_t size = 0;
-  while (image.read(piece.data(), kPiece), image.gcount()) {
-    Write(size, piece.data(), size_t(image.gcount()));
-    size += uint64_t(image.gcount());
-  }
-  if (!size) RaiseSystemError(image_path);
-  SetSize(512, size / 512 - 1);
-}
-
-void SparseDisk::Save(const std::string& image_path) const {
-  std::filesystem::remove(image_path);
-  std::ofstream image(image_path, std::ios::binary);
-  for (const auto& [offset, piece] : pieces_) {
-    image.seekp(std::streamoff(offset));
-    image.write(piece.data(), kPiece);
-  }
-  image.close();
-  if (!image) RaiseSystemError(image_path);
-  std::filesystem::resize_file(image_path, (GetLastBlock() + 1) * GetBlockSize());
-}
-
-size_t SparseDisk::Hash() const {
-  size_t hash = 0;
-  for (const auto& [offset, piece] : pieces_) {
-    hash = hash * 31 + offset;
-    hash = hash * 31 + std::hash<std::string_view>()(piece);
-  }
-  return hash;
-}
-
-void SparseDisk::Read(uint64_t offset, void* to, size_t count) {
-  auto* bytes = static_cast<char*>(to);
-  while (count) {
-    const size_t skipped = offset % kPiece;
-    const size_t moved = std::min(count, kPiece - skipped);
-    const auto piece = pieces_.find(offset - skipped);
-    if (piece == pieces_.end()) {
-      memset(bytes, 0, moved);
-    } else {
-      memcpy(bytes, piece->second.data() + skipped, moved);
-    }
-    bytes += moved;
-    offset += moved;
-    count -= moved;
-  }
-}
-
-void SparseDisk::Write(uint64_t offset, const void* from, size_t count) {
-  static const std::string kZeros(kPiece, 0);
-  auto* bytes = static_cast<const char*>(from);
-  while (count) {
-    const size_t skipped = offset % kPiece;
-    const size_t moved = std::min(count, kPiece - skipped);
-    std::string& piece = pieces_.try_emplace(offset - skipped, kZeros).first->second;
-    memcpy(piece.data() + skipped, bytes, moved);
-    if (piece == kZeros) pieces_.erase(offset - skipped);
-    bytes += moved;
-    offset += moved;
-    count -= moved;
-  }
-}
 
 ImageDisk::ImageDisk(const std::string& path, uint32_t block_size)
     : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {

@@ -71,16 +71,22 @@ class MemoryDisk : public Disk {
   void Write(uint64_t offset, const void* from, size_t count) override;
 };
 
-// Keeps only what isn't zero, so that a copy of a large and nearly empty volume costs little.
-class SparseDisk : public Disk {
- public:
-  explicit SparseDisk(const std::string& image_path);
-
-  void Apply(const LoggedWrite& write) {
-    Write(write.offset, write.bytes.data(), write.bytes.size());
+// Calls `check` with what a disk holds after each of the writes that changed it from this state,
+// and how many these are: what a power cut leaves. It returns whether to go on.
+template <class Check>
+void CutPower(MemoryDisk disk, const std::vector<Disk::LoggedWrite>& log, Check&& check) {
+  for (size_t i = 0; i < log.size(); ++i) {
+    disk.bytes.replace(log[i].offset, log[i].bytes.size(), log[i].bytes);
+    if (!check(disk, i + 1)) return;
   }
-  void Save(const std::string& image_path) const;
-  size_t Hash() const;  // of the contents
+}
+
+// What becomes of a disk that itself stays as it is. So many can begin with the same large one.
+class ChangedDisk : public Disk {
+ public:
+  explicit ChangedDisk(const MemoryDisk& before);
+
+  std::string Bytes() const;
 
  private:
   static constexpr size_t kPiece = 4096;
@@ -88,7 +94,8 @@ class SparseDisk : public Disk {
   void Read(uint64_t offset, void* to, size_t count) override;
   void Write(uint64_t offset, const void* from, size_t count) override;
 
-  std::map<uint64_t, std::string> pieces_;  // by offset
+  const std::string& before_;
+  std::map<uint64_t, std::string> pieces_;  // that have changed, by offset
 };
 
 // An image file of any size; throws when it can't be opened. Writes reach the file; one that nobody

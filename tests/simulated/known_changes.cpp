@@ -76,6 +76,9 @@ void Apply(const Step& step, KnownTree& tree) {
   } else if (step.verb == "append") {
     tree.files.at(step.path).size += step.size;
     change_under_all_names(tree.files[step.path]);
+  } else if (step.verb == "shorten") {
+    tree.files.at(step.path).size = step.size;
+    change_under_all_names(tree.files[step.path]);
   } else if (step.verb == "link") {
     tree.files[step.target] = tree.files.at(step.path);
   } else if (step.verb == "remove") {
@@ -98,17 +101,18 @@ void Apply(const Step& step, KnownTree& tree) {
     for (const auto& [path, file] : tree.files) after.files[moved(path)] = file;
     for (const std::string& path : tree.directories) after.directories.insert(moved(path));
     tree = std::move(after);
-  } else if (step.verb != "flush" && step.verb != "gather" && step.verb != "first") {
+  } else if (step.verb == "open" || step.verb == "close") {
+    tree.files.at(step.path);
+  } else if (step.verb != "flush" && step.verb != "space" && step.verb != "gather" &&
+             step.verb != "first") {
     throw std::logic_error("what is " + step.verb + "?");
   }
 }
 
-uint32_t Write(rio_dir& root, rio_file* opened, const std::string& contents, uint32_t from) {
-  const std::unique_ptr<rio_file> file(opened);
-  if (!file) return root.TakeError().Code();
-  if (from) file->Seek(from);
-  file->Write(contents.data() + from, uint32_t(contents.size()) - from);
-  return file->TakeError().Code();
+uint32_t Write(rio_file& file, const std::string& contents, uint32_t from) {
+  file.Seek(from);
+  file.Write(contents.data() + from, uint32_t(contents.size()) - from);
+  return file.TakeError().Code();
 }
 
 // The least that a backup of a file holds: no attributes, and the contents.
@@ -167,12 +171,13 @@ bool HoldsOnly(const std::string& bytes, uint32_t id, const History& history) {
   return FindForeign(bytes, id, history) == bytes.npos;
 }
 
-// What stayed as it was must be there to the last byte; only what is being written may be in part.
+// What stayed as it was must be there to the last byte; only what is being written may be in part,
+// or end in zeros, when a check takes the size from the clusters.
 bool IsWhole(const std::string& bytes, uint32_t id, const History& history) {
   if (history.versions.size() > 1) return HoldsOnly(bytes, id, history);
   const size_t kept = history.least_size;
   const std::string& contents = LongestContents(id, *history.versions.begin(), history.most_size);
-  return bytes.size() >= kept && bytes.size() <= history.most_size &&
+  return bytes.size() >= kept && (bytes.size() == kept || kept < history.most_size) &&
          bytes.compare(0, kept, contents, 0, kept) == 0 &&
          (bytes.size() == kept || HoldsOnly(bytes, id, history));
 }
@@ -251,29 +256,43 @@ KnownChanges::KnownChanges(const KnownTree& before, std::vector<std::string> ste
   }
 }
 
-uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
+uint32_t KnownChanges::Run(rio_dir& root, size_t number, Streams& streams) const {
   const Step step(steps_[number]);
   const std::u16string path = Wide(step.path);
+  const KnownTree& before = trees_[number];
+  const KnownTree& after = trees_[number + 1];
   if (step.verb == "put") {
-    return Write(root, root.Create(path.c_str(), false),
-                 trees_[number + 1].files.at(step.path).Contents(), 0);
+    // The file may be open already.
+    const std::unique_ptr<rio_file> file(root.Create(path.c_str(), true));
+    return file ? Write(*file, after.files.at(step.path).Contents(), 0) : root.TakeError().Code();
+  }
+  if (step.verb == "close") {
+    streams.erase(before.files.at(step.path).id);
+    return 0;
+  }
+  if (step.verb == "open" || step.verb == "append" || step.verb == "shorten" ||
+      step.verb == "gather") {
+    const KnownFile& known = before.files.at(step.path);
+    const auto open = streams.find(known.id);
+    std::unique_ptr<rio_file> own;
+    if (open == streams.end()) own.reset(root.Open(updating{}, path.c_str(), true));
+    if (open == streams.end() && !own) return root.TakeError().Code();
+    rio_file& file = own ? *own : *open->second;
+    if (step.verb == "append") {
+      return Write(file, after.files.at(step.path).Contents(), known.size);
+    }
+    if (step.verb == "shorten") file.Truncate(step.size);
+    if (step.verb == "gather") {
+      DefragmentRequest request{{RequestCode("DFRG")}, file.GetSize()};
+      file.IOCTL(&request);
+    }
+    if (step.verb == "open" && own) streams[known.id] = std::move(own);
+    return file.TakeError().Code();
   }
   if (step.verb == "restore") {
-    SavedFile source(trees_[number + 1].files.at(step.path).Contents());
+    SavedFile source(after.files.at(step.path).Contents());
     RestoreRequest request{{RequestCode("RSTR")}, &source, nullptr, 0, path.c_str()};
     root.IOCTL(&request);
-  }
-  if (step.verb == "append") {
-    return Write(root, root.Open(updating{}, path.c_str(), false),
-                 trees_[number + 1].files.at(step.path).Contents(),
-                 trees_[number].files.at(step.path).size);
-  }
-  if (step.verb == "gather") {
-    const std::unique_ptr<rio_file> file(root.Open(updating{}, path.c_str(), false));
-    if (!file) return root.TakeError().Code();
-    DefragmentRequest request{{RequestCode("DFRG")}, file->GetSize()};
-    file->IOCTL(&request);
-    return file->TakeError().Code();
   }
   if (step.verb == "first") {
     MakeFilesFirstRequest request{{RequestCode("MKFF")}, path.c_str(), nullptr};
@@ -284,6 +303,10 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number) const {
   if (step.verb == "remove") root.Remove(path.c_str());
   if (step.verb == "mkdir") root.CreateDir(path.c_str());
   if (step.verb == "rmdir") root.RemoveDir(path.c_str());
+  if (step.verb == "space") {
+    uint64_t total, free, available;
+    root.GetDriveSize(&total, &free, &available);
+  }
   if (step.verb == "flush") {
     ioctl_request request{RequestCode("DMNT")};
     root.IOCTL(&request);
@@ -302,29 +325,49 @@ std::string KnownChanges::OwnerAt(const std::string& bytes, size_t offset) const
   return "";
 }
 
-std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
-                                              const Abilities& abilities) const {
-  std::vector<std::string> faults = found.faults;
-  const size_t trees = last - first + 1;
-  std::map<uint32_t, History> histories;
+// What the steps from one to another tell of all files.
+struct KnownChanges::Possible {
+  size_t first, last;
+  std::map<uint32_t, History> histories = {};
   // By path, with the least size that each file had there.
-  std::map<std::string, std::map<uint32_t, uint32_t>> owners;
-  std::map<std::string, size_t> kept_names;  // in how many trees
-  std::map<std::string, size_t> kept_directories;
+  std::map<std::string, std::map<uint32_t, uint32_t>> owners = {};
+  std::map<std::string, size_t> kept_names = {};  // in how many trees
+  std::map<std::string, size_t> kept_directories = {};
+};
+
+const KnownChanges::Possible& KnownChanges::PossibleBetween(size_t first, size_t last) const {
+  if (possible_ && possible_->first == first && possible_->last == last) return *possible_;
+  Possible possible{first, last};
   for (size_t i = first; i <= last; ++i) {
-    for (const std::string& path : trees_[i].directories) ++kept_directories[path];
+    for (const std::string& path : trees_[i].directories) ++possible.kept_directories[path];
     for (const auto& [path, file] : trees_[i].files) {
-      History& history = histories[file.id];
+      History& history = possible.histories[file.id];
       history.names.insert(path);
       history.versions.insert(file.version);
       history.least_size = std::min(history.least_size, file.size);
       history.most_size = std::max<size_t>(history.most_size, file.size);
       history.trees.insert(i);
-      uint32_t& least_size = owners[path].try_emplace(file.id, file.size).first->second;
+      uint32_t& least_size = possible.owners[path].try_emplace(file.id, file.size).first->second;
       least_size = std::min(least_size, file.size);
-      ++kept_names[path];
+      ++possible.kept_names[path];
     }
   }
+  possible_ = std::make_shared<Possible>(std::move(possible));
+  return *possible_;
+}
+
+std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
+                                              const Abilities& abilities) const {
+  std::vector<std::string> faults = found.faults;
+  if (!abilities.new_names_open) {
+    std::erase_if(faults, [&](const std::string& fault) {
+      const std::string path = fault.substr(1, fault.find('"', 1) - 1);
+      return !trees_[first].files.contains(path) && !trees_[first].directories.contains(path);
+    });
+  }
+  const size_t trees = last - first + 1;
+  const Possible& possible = PossibleBetween(first, last);
+  const auto& [from, to, histories, owners, kept_names, kept_directories] = possible;
 
   std::map<uint32_t, std::set<std::string>> whole;  // where each file is found whole
   std::set<std::string> listed;
@@ -349,8 +392,8 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
     for (const auto& [id, least_size] : owner->second) {
       // In the place of another file it must have all that it had when it got there.
       const bool has_all = owner->second.size() == 1 || bytes.size() >= least_size;
-      if (has_all && IsWhole(bytes, id, histories[id])) whole[id].insert(path);
-      foreign = std::max(foreign, FindForeign(bytes, id, histories[id]));
+      if (has_all && IsWhole(bytes, id, histories.at(id))) whole[id].insert(path);
+      foreign = std::max(foreign, FindForeign(bytes, id, histories.at(id)));
     }
     if (foreign != bytes.npos) {
       faults.push_back(Quote(path) + " holds bytes that aren't its own, from " +
@@ -370,7 +413,7 @@ std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t fir
   }
   // A name that always has a file has it whole, also while another one takes its place.
   for (const auto& [path, count] : kept_names) {
-    const std::map<uint32_t, uint32_t>& ids = owners[path];
+    const std::map<uint32_t, uint32_t>& ids = owners.at(path);
     const auto is_here = [&](const auto& owner) { return whole[owner.first].contains(path); };
     const auto is_somewhere = [&](const auto& owner) { return !whole[owner.first].empty(); };
     if (count != trees || std::ranges::any_of(ids, is_here)) continue;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -47,6 +48,10 @@ struct FoundTree {
 //     mkdir PATH
 //     rmdir PATH
 //     flush
+//     space             asks for the free space, which brings a part of the changes to the disk
+//     open FILE         leaves it open from here on, whatever name it gets, and
+//     close FILE        ends that: they may stand anywhere, and the end closes all
+//     shorten FILE SIZE to so much
 //     gather PATH       brings a file into one piece, and
 //     first PATH        makes one of the root directory its first: FAT alone
 class KnownChanges {
@@ -57,13 +62,22 @@ class KnownChanges {
   // What there is before the step. The last one's number plus 1 is the end of all.
   const KnownTree& Before(size_t step) const { return trees_[step]; }
 
+  // What is open, by the number of the file. The volume stays mounted until all are closed.
+  using Streams = std::map<uint32_t, std::unique_ptr<rio_file>>;
+
   // Returns the code of the step's error. A step that failed can be run again.
-  uint32_t Run(rio_dir& root, size_t step) const;
+  uint32_t Run(rio_dir& root, size_t step, Streams& streams) const;
+  uint32_t Run(rio_dir& root, size_t step) const {
+    Streams streams;
+    return Run(root, step, streams);
+  }
 
   struct Abilities {
     // Otherwise a file that takes another's place may find it under a new name for a moment, and a
     // name that is being written or removed may be there in part.
     bool names_change_at_once = true;
+    // Otherwise the name of a new file may be there before the file.
+    bool new_names_open = true;
   };
   // What is wrong with a volume that has safely reached the state before the first step, while the
   // changes up to the one before `last` may have reached it or not. A line for each fault.
@@ -71,10 +85,14 @@ class KnownChanges {
                                   const Abilities& abilities) const;
 
  private:
+  struct Possible;
+
+  const Possible& PossibleBetween(size_t first, size_t last) const;
   std::string OwnerAt(const std::string& bytes, size_t offset) const;
 
   std::vector<std::string> steps_;
   std::vector<KnownTree> trees_;
+  mutable std::shared_ptr<const Possible> possible_;  // what was asked for last
 };
 
 }  // namespace Simulated

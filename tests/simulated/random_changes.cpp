@@ -35,21 +35,29 @@ std::string Md5Text(const std::string& data) {
   throw std::logic_error(what + text);
 }
 
-// Whether the step was done. A full volume may refuse it.
-bool IsDone(file_object& object, const std::string& what) {
-  const uint32_t code = object.TakeError().Code();
-  if (code && code != Common::kDiskFull.code && code != Common::kCreateFailed.code) {
-    Complain(what, code);
-  }
-  return code == 0;
-}
-
 // Refused as a mistake of the caller.
 void CheckRefused(file_object& object, const std::string& what,
                   std::initializer_list<Common::Failure> failures) {
   const uint32_t code = object.TakeError().Code();
   const auto is_expected = [&](const Common::Failure& failure) { return failure.code == code; };
   if (std::none_of(failures.begin(), failures.end(), is_expected)) Complain(what, code);
+}
+
+// Whether the step was done. A full volume may refuse it, and so may a driver that leaves files
+// that are open where they are.
+bool IsDone(file_object& object, const std::string& what, bool is_open = false) {
+  const uint32_t code = object.TakeError().Code();
+  if (!code) return true;
+  const bool may_be =
+      code == Common::kDiskFull.code || code == Common::kCreateFailed.code ||
+      (is_open && (code == Common::kDeleteFailed.code || code == Common::kRenameFailed.code ||
+                   code == Common::kAccessDenied.code));
+  if (!may_be) Complain(what, code);
+  return false;
+}
+
+std::string Quote(const std::string& path) {
+  return '"' + path + '"';
 }
 
 }  // namespace
@@ -61,28 +69,72 @@ list_tree() {
 }
 )-";
 
+RandomChanges::RandomChanges(uint32_t seed, const Abilities& abilities)
+    : random_(seed), can_(abilities), steps_("seed " + std::to_string(seed) + "\n") {}
+
+void RandomChanges::Learn(rio_dir& root) {
+  tree_.clear();
+  Learn(root, "");
+}
+
+void RandomChanges::Learn(rio_dir& root, const std::string& directory) {
+  const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
+                                                          : root.OpenDir(Wide(directory).c_str()));
+  const std::unique_ptr<i_dir::iterator> entry((opened ? *opened : root).GetIterator());
+  for (; entry && !entry->HasError(); entry->Next()) {
+    std::string path = directory.empty() ? "" : directory + "/";
+    std::string name;
+    Common::Utf16ToUtf8(name, entry->FileName());
+    path += name;
+    if (path == "lost+found" || path.starts_with("$")) continue;  // the volume's own
+    Entry& found = tree_[path];
+    if (entry->FileType() >= kDirectory) {
+      found.is_directory = true;
+      Learn(root, path);
+    } else {
+      const std::unique_ptr<ri_file> file(root.Open(Wide(path).c_str(), true));
+      if (!file) Complain("open " + path, root.TakeError().Code());
+      found.data = std::make_shared<std::string>(size_t(file->GetSize()), 0);
+      file->i_file::Read(found.data->data(), uint32_t(found.data->size()));
+      if (file->HasError()) Complain("read " + path, file->TakeError().Code());
+    }
+  }
+}
+
 std::string RandomChanges::Bytes(size_t most) {
   std::string bytes(Below(3) ? Below(uint32_t(most)) : Below(600), 0);
   for (size_t i = 0; i < bytes.size(); i += 1 + i / 64) bytes[i] = char(random_());
   return bytes;
 }
 
-std::string RandomChanges::NewPath() {
-  static constexpr const char* kNames[] = {
-      "a",    "note.txt",  "README",          "Long name", "long.extension", "kernel-6.1.0-amd64",
-      "файл", "UPPER.TXT", "many.dots.in.it", "x+y=z [1]"};
-  std::string directory = Below(3) ? Pick(true) : "";
-  if (std::count(directory.begin(), directory.end(), '/') > 3) directory.clear();
-  const std::string name = kNames[Below(std::size(kNames))] + std::to_string(Below(60));
-  return directory.empty() ? name : directory + "/" + name;
+std::string RandomChanges::NewName() {
+  static constexpr const char* kNames[] = {"a",
+                                           "note.txt",
+                                           "README",
+                                           "Long name",
+                                           "long.extension",
+                                           "kernel-6.1.0-amd64",
+                                           "файл",
+                                           "UPPER.TXT",
+                                           "many.dots.in.it",
+                                           "x+y=z [1]",
+                                           "1"};
+  return kNames[Below(std::size(kNames))] + std::to_string(Below(60));
 }
 
+std::string RandomChanges::NewPath() {
+  std::string directory = Below(3) ? Pick(true) : "";
+  if (std::count(directory.begin(), directory.end(), '/') > 3) directory.clear();
+  return (directory.empty() ? "" : directory + "/") + NewName();
+}
+
+// The next one behind a new name, so that those of a large folder aren't nearly all.
 std::string RandomChanges::Pick(bool directory) {
-  std::vector<const std::string*> paths;
-  for (const auto& [path, entry] : tree_) {
-    if (entry.is_directory == directory) paths.push_back(&path);
-  }
-  return paths.empty() ? "" : *paths[Below(uint32_t(paths.size()))];
+  const auto is_wanted = [&](const auto& known) { return known.second.is_directory == directory; };
+  const auto start = tree_.lower_bound(directory ? NewName() : NewPath());
+  auto found = std::find_if(start, tree_.end(), is_wanted);
+  if (found == tree_.end()) found = std::find_if(tree_.begin(), start, is_wanted);
+  return found == tree_.end() || !is_wanted(*found) ? "" : found->first;
 }
 
 bool RandomChanges::IsEmpty(const std::string& directory) const {
@@ -90,60 +142,141 @@ bool RandomChanges::IsEmpty(const std::string& directory) const {
   return next == tree_.end() || !next->first.starts_with(directory + "/");
 }
 
+bool RandomChanges::IsOpen(const std::string& path) const {
+  const auto is_open = [&](const Entry& entry) {
+    return entry.data && std::ranges::count(streams_, entry.data, &Stream::data) > 0;
+  };
+  const auto known = tree_.find(path);
+  if (known != tree_.end() && is_open(known->second)) return true;
+  for (auto next = tree_.lower_bound(path + "/");
+       next != tree_.end() && next->first.starts_with(path + "/"); ++next) {
+    if (is_open(next->second)) return true;
+  }
+  return false;
+}
+
+RandomChanges::Stream* RandomChanges::PickStream(rio_dir& root) {
+  if (!streams_.empty() && Below(3)) return &streams_[Below(uint32_t(streams_.size()))];
+  const std::string path = Pick(false);
+  if (path.empty() || !tree_[path].data) return nullptr;
+  Tell("open " + Quote(path));
+  std::unique_ptr<rio_file> file(root.Open(updating{}, Wide(path).c_str(), true));
+  if (!file) Complain("open " + path, root.TakeError().Code());
+  return &streams_.emplace_back(path, tree_[path].data, std::move(file));
+}
+
+// What comes short must have a reason, and a flush may only free what open files have given up.
+void RandomChanges::CheckFull(rio_dir& root, Stream& stream, const std::string& rest) {
+  constexpr uint32_t kMostRest = 10'000;
+  const std::string what = "write " + Quote(stream.path) + " comes short, but ";
+  uint64_t total, free, available;
+  root.GetDriveSize(&total, &free, &available);
+  if (can_.all_space_is_usable && free > total / 50) {
+    Complain(what + std::to_string(free) + " bytes are free");
+  }
+  const size_t given_up = given_up_;
+  Flush(root);
+  uint32_t written = 0;
+  stream.file->Write(rest.data(), uint32_t(rest.size()), &written);
+  if (written > kMostRest + given_up)
+    Complain(what + std::to_string(written) + " bytes more go there then");
+  *stream.data += rest.substr(0, written);
+}
+
+void RandomChanges::WriteTo(rio_dir& root, Stream& stream, size_t position,
+                            const std::string& bytes) {
+  Tell("write " + Quote(stream.path) + " at " + std::to_string(position) + ", " +
+       std::to_string(bytes.size()) + " bytes");
+  std::string& data = *stream.data;
+  stream.file->Seek(position);
+  uint32_t written = 0;
+  stream.file->Write(bytes.data(), uint32_t(bytes.size()), &written);
+  if (stream.file->HasError()) Complain("write " + stream.path, stream.file->TakeError().Code());
+  if (written) {
+    data.resize(std::max<size_t>(data.size(), position + written));
+    data.replace(position, written, bytes, 0, written);
+  } else if (stream.file->GetSize() > data.size()) {
+    // It was made longer up to the position, and then the volume was full.
+    data.resize(stream.file->GetSize());
+  }
+  if (written && written < bytes.size()) CheckFull(root, stream, bytes.substr(written));
+}
+
+// What it reads must be right to the last moment, also of a file that was removed meanwhile.
+void RandomChanges::Close(size_t number) {
+  Stream& stream = streams_[number];
+  Tell("close " + Quote(stream.path));
+  std::string data(stream.data->size() + 1, 0);
+  uint32_t got = 0;
+  stream.file->Seek(0);
+  stream.file->Read(data.data(), uint32_t(data.size()), &got);
+  if (stream.file->HasError()) Complain("read " + stream.path, stream.file->TakeError().Code());
+  if (data.substr(0, got) != *stream.data) Complain("other contents in " + stream.path);
+  streams_.erase(streams_.begin() + ptrdiff_t(number));
+}
+
 void RandomChanges::Put(rio_dir& root) {
   const std::string path = NewPath();
   const auto known = tree_.find(path);
-  const std::unique_ptr<rio_file> file(root.Create(Wide(path).c_str(), false));
+  Tell("create " + Quote(path));
+  std::unique_ptr<rio_file> file(root.Create(Wide(path).c_str(), true));
   if (known != tree_.end() && !known->second.data) {
     return CheckRefused(root, "create " + path,
                         {Common::kOpenFailed, Common::kAlreadyExists, Common::kCreateFailed});
   }
   if (!IsDone(root, "create " + path)) return;
-  const std::string bytes = Bytes(can_.largest_file);
-  uint32_t written = 0;
-  file->Write(bytes.data(), uint32_t(bytes.size()), &written);
-  if (file->HasError()) Complain("write " + path, file->TakeError().Code());
   Entry& entry = tree_[path];
   if (!entry.data) entry.data = std::make_shared<std::string>();
-  *entry.data = bytes.substr(0, written);
+  given_up_ += entry.data->size();
+  entry.data->clear();
+  WriteTo(root, streams_.emplace_back(path, entry.data, std::move(file)), 0,
+          Bytes(can_.largest_file));
+}
+
+void RandomChanges::PutMany(rio_dir& root) {
+  const std::string directory = Pick(true);
+  Tell("create empty files in " + Quote(directory));
+  for (int i = 0; i < 60; ++i) {
+    const std::string path = (directory.empty() ? "" : directory + "/") + "empty" +
+                             std::to_string(Below(1000)) + std::string(Below(100), 'y');
+    const std::unique_ptr<rio_file> file(root.Create(Wide(path).c_str(), true));
+    if (!IsDone(root, "create " + path)) return;
+    if (!tree_[path].data) tree_[path].data = std::make_shared<std::string>();
+    tree_[path].data->clear();
+  }
 }
 
 void RandomChanges::Write(rio_dir& root) {
-  const std::string path = Pick(false);
-  if (path.empty() || !tree_[path].data) return;
-  std::string& data = *tree_[path].data;
-  const std::unique_ptr<rio_file> file(root.Open(updating{}, Wide(path).c_str(), false));
-  if (!file) Complain("open " + path, root.TakeError().Code());
-  for (int i = 0; i < 3; ++i) {
-    const uint32_t position = Below(uint32_t(data.size()) + 20'000);
-    const std::string bytes = Bytes(can_.largest_file / 4);
-    file->Seek(position);
-    uint32_t written = 0;
-    file->Write(bytes.data(), uint32_t(bytes.size()), &written);
-    if (file->HasError()) Complain("write " + path, file->TakeError().Code());
-    if (written) {
-      data.resize(std::max<size_t>(data.size(), position + written));
-      data.replace(position, written, bytes, 0, written);
-    } else if (file->GetSize() > data.size()) {
-      // It was made longer up to the position, and then the volume was full.
-      data.resize(file->GetSize());
-    }
+  Stream* const stream = PickStream(root);
+  for (int i = 0; stream && i < 3; ++i) {
+    WriteTo(root, *stream, Below(uint32_t(stream->data->size()) + 20'000),
+            Bytes(can_.largest_file / 4));
+  }
+}
+
+// Side by side, so that each file's pieces lie between the others'.
+void RandomChanges::Grow(rio_dir& root) {
+  PickStream(root);
+  for (int i = 0; i < 10; ++i) {
+    for (Stream& stream : streams_) WriteTo(root, stream, stream.data->size(), Bytes(3000));
   }
 }
 
 void RandomChanges::Resize(rio_dir& root) {
-  const std::string path = Pick(false);
-  if (path.empty() || !tree_[path].data) return;
-  std::string& data = *tree_[path].data;
-  const std::unique_ptr<rio_file> file(root.Open(updating{}, Wide(path).c_str(), false));
-  if (!file) Complain("open " + path, root.TakeError().Code());
-  const uint32_t size = Below(uint32_t(data.size()) * 2 + 5000);
-  file->Truncate(size);
-  if (IsDone(*file, "resize " + path)) data.resize(size);
+  Stream* const stream = PickStream(root);
+  if (!stream) return;
+  const uint32_t size = Below(uint32_t(stream->data->size()) * 2 + 5000);
+  const std::string what = "resize " + Quote(stream->path) + " to " + std::to_string(size);
+  Tell(what);
+  stream->file->Truncate(size);
+  if (!IsDone(*stream->file, what)) return;
+  given_up_ += stream->data->size() - std::min<size_t>(stream->data->size(), size);
+  stream->data->resize(size);
 }
 
 void RandomChanges::MakeDirectory(rio_dir& root) {
   const std::string path = NewPath();
+  Tell("create directory " + Quote(path));
   root.CreateDir(Wide(path).c_str());
   if (tree_.contains(path)) {
     return CheckRefused(root, "create directory " + path, {Common::kAlreadyExists});
@@ -156,14 +289,17 @@ void RandomChanges::Rename(rio_dir& root) {
   const std::string from = Pick(directory);
   const std::string to = NewPath();
   if (from.empty() || from == to) return;
-  const std::string what = "rename " + from + " to " + to;
+  const std::string what = "rename " + Quote(from) + " to " + Quote(to);
   const auto target = tree_.find(to);
+  Tell(what);
   root.Rename(Wide(from).c_str(), Wide(to).c_str());
   if (directory && (to + "/").starts_with(from + "/")) {
     return CheckRefused(root, what, {Common::kRenameFailed});
   }
   if (target != tree_.end() && (directory || target->second.is_directory)) {
-    return CheckRefused(root, what, {Common::kAlreadyExists, Common::kDeleteFailed});
+    // The last when the file is open and stays where it is.
+    return CheckRefused(root, what,
+                        {Common::kAlreadyExists, Common::kDeleteFailed, Common::kRenameFailed});
   }
   const bool moves = from.substr(0, from.rfind('/') + 1) != to.substr(0, to.rfind('/') + 1);
   if (directory && moves && !can_.full_directories_move && !IsEmpty(from)) {
@@ -177,7 +313,7 @@ void RandomChanges::Rename(rio_dir& root) {
     if (!old) tree_.erase(from);
     return;
   }
-  if (!IsDone(root, what)) return;
+  if (!IsDone(root, what, IsOpen(from) || IsOpen(to))) return;
   if (!directory) {
     const Entry entry = tree_[from];
     tree_.erase(from);
@@ -200,14 +336,14 @@ void RandomChanges::Remove(rio_dir& root) {
   const bool directory = Below(3) == 0;
   const std::string path = Pick(directory);
   if (path.empty()) return;
+  Tell("remove " + Quote(path));
   if (directory) {
     root.RemoveDir(Wide(path).c_str());
     if (!IsEmpty(path)) return CheckRefused(root, "remove " + path, {Common::kDeleteFailed});
   } else {
     root.Remove(Wide(path).c_str());
   }
-  if (const uint32_t code = root.TakeError().Code()) Complain("remove " + path, code);
-  tree_.erase(path);
+  if (IsDone(root, "remove " + path, IsOpen(path))) tree_.erase(path);
 }
 
 void RandomChanges::Link(rio_dir& root) {
@@ -215,46 +351,61 @@ void RandomChanges::Link(rio_dir& root) {
   if (tree_.contains(path)) return;
   if (can_.symbolic_links && Below(2)) {
     const std::string target = "some/where" + std::string(Below(2) ? 0 : 100, 'x');
+    Tell("link " + Quote(path) + " to " + target);
     root.CreateSymLink(Wide(path).c_str(), Wide(target).c_str());
     if (IsDone(root, "link " + path)) tree_[path].target = target;
   } else if (can_.hard_links) {
     const std::string existing = Pick(false);
     if (existing.empty() || !tree_[existing].data) return;
+    Tell("link " + Quote(path) + " to the file " + Quote(existing));
     root.CreateHardLink(Wide(path).c_str(), Wide(existing).c_str());
     if (IsDone(root, "link " + path)) tree_[path].data = tree_[existing].data;
   }
 }
 
+void RandomChanges::Flush(rio_dir& root) {
+  Tell("flush");
+  ioctl_request request{RequestCode("DMNT")};
+  root.IOCTL(&request);
+  if (const uint32_t code = root.TakeError().Code()) Complain("flush", code);
+  given_up_ = 0;
+}
+
+// Both bring to the disk what is being written.
+void RandomChanges::Interrupt(rio_dir& root) {
+  if (Below(2)) {
+    Flush(root);
+  } else {
+    Tell("free space");
+    uint64_t total, free, available;
+    root.GetDriveSize(&total, &free, &available);
+  }
+}
+
+void RandomChanges::Step(rio_dir& root) {
+  constexpr void (RandomChanges::*kSteps[])(rio_dir&) = {
+      &RandomChanges::Put,    &RandomChanges::Put,       &RandomChanges::Put,
+      &RandomChanges::Write,  &RandomChanges::Write,     &RandomChanges::Grow,
+      &RandomChanges::Resize, &RandomChanges::Resize,    &RandomChanges::MakeDirectory,
+      &RandomChanges::Rename, &RandomChanges::Rename,    &RandomChanges::Rename,
+      &RandomChanges::Remove, &RandomChanges::Remove,    &RandomChanges::Remove,
+      &RandomChanges::Link,   &RandomChanges::Interrupt, &RandomChanges::PutMany};
+  (this->*kSteps[Below(std::size(kSteps))])(root);
+}
+
 void RandomChanges::Run(rio_dir& root, int steps) {
-  for (int step = 0; step < steps; ++step) {
-    switch (Below(12)) {
-      case 0:
-      case 1:
-      case 2:
-        Put(root);
-        break;
-      case 3:
-      case 4:
-        Write(root);
-        break;
-      case 5:
-        Resize(root);
-        break;
-      case 6:
-        MakeDirectory(root);
-        break;
-      case 7:
-      case 8:
-        Rename(root);
-        break;
-      case 9:
-      case 10:
-        Remove(root);
-        break;
-      case 11:
-        Link(root);
-        break;
+  constexpr size_t kMostStreams = 6;
+  try {
+    for (int i = 0; i < steps; ++i) {
+      Step(root);
+      while (streams_.size() > kMostStreams || (!streams_.empty() && Below(4) == 0)) {
+        Close(Below(uint32_t(streams_.size())));
+      }
     }
+    while (!streams_.empty()) Close(Below(uint32_t(streams_.size())));
+  } catch (const std::logic_error& error) {
+    streams_.clear();
+    throw std::logic_error(error.what() + (", after these steps:\n" + steps_));
   }
 }
 

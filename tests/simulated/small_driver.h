@@ -45,7 +45,7 @@ class SmallDriver : public Style {
       : Style(disk, start, size, 77), tree_(std::move(tree)) {}
   ~SmallDriver() override {
     this->ClearDirectoryCache();
-    this->Run([&] { this->Flush(); });
+    this->FlushAtEnd();
   }
 
   std::unique_ptr<FileSystemDriver::DirectoryObject> OpenDirById(uint64_t id) override {
@@ -72,11 +72,10 @@ class SmallDriver : public Style {
   int directories_opened = 0;
   int lookups = 0;  // of names in directories
   int location_lookups = 0;
-  int renames = 0;
-  int refused_rename = 0;  // the nth fails; 0: none
   int files_opened = 0;
   int file_flushes = 0;
   bool refuse_file_flush = false;
+  bool refuses_replacing = false;
   bool keeps_open_files = false;  // refuses to remove them
 
  private:
@@ -186,20 +185,15 @@ class SmallDriver : public Style {
         const std::u16string& name) override {
       return std::make_unique<Iterator>(driver_.tree_, Find(name) - 1);
     }
-    std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
-        const file_identifier& id) override {
-      return GetIterator(id.Name());
-    }
     uint64_t FindSubdir(const std::u16string& name) override {
       const uint64_t id = Find(name);
       if (Entries()[id - 1].type < kDirectory) Raise(Common::kOpenFailed);
       return id;
     }
-    FilePtr Open(const std::u16string& name) override { return OpenById(Find(name)); }
+    using FileSystemDriver::DirectoryObject::Open;
     FilePtr Open(FileSystemDriver::IteratorObject* entry) override {
       return OpenById(static_cast<Iterator*>(entry)->Id());
     }
-    FilePtr Open(const file_identifier& id) override { return Open(id.Name()); }
 
     FilePtr Create(const std::u16string& name) override {
       if (!Has(name)) Add(name, kPlainFile);
@@ -217,12 +211,14 @@ class SmallDriver : public Style {
     void RemoveDir(const std::u16string& name) override { Entries()[Find(name) - 1].name.clear(); }
     void Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                 const std::u16string& new_name) override {
-      ++driver_.renames;
-      if (driver_.renames == driver_.refused_rename) Raise(Common::kWriteFailed);
-      SmallTree::Entry& entry = Entries()[Find(name) - 1];
       if (static_cast<Directory*>(target)->Has(new_name)) Raise(Common::kAlreadyExists);
-      entry.name = new_name;
-      entry.directory = target->Id();
+      Move(name, *target, new_name);
+    }
+    void Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+                 const std::u16string& new_name) override {
+      if (driver_.refuses_replacing) Raise(Common::kWriteFailed);
+      target->Remove(new_name);
+      Move(name, *target, new_name);
     }
     std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
                                                            uint32_t) override {
@@ -253,6 +249,12 @@ class SmallDriver : public Style {
         if (Entries()[i].directory == Id() && Entries()[i].name == name) return i + 1;
       }
       Raise(Common::kFileNotFound);
+    }
+    void Move(const std::u16string& name, const FileSystemDriver::DirectoryObject& target,
+              const std::u16string& new_name) {
+      SmallTree::Entry& entry = Entries()[Find(name) - 1];
+      entry.name = new_name;
+      entry.directory = target.Id();
     }
     FilePtr OpenById(uint64_t id) {
       if (Entries()[id - 1].type >= kDirectory) Raise(Common::kOpenFailed);

@@ -94,7 +94,7 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
-  bool Replace(const std::u16string& name, DirectoryObject* target,
+  void Replace(const std::u16string& name, DirectoryObject* target,
                const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                       const std::u16string& existing) override;

@@ -311,15 +311,12 @@ void ExtfsDirectory::Rename(const std::u16string& name, DirectoryObject* target,
   });
 }
 
-bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target,
+void ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target,
                              const std::u16string& new_name) {
   auto& to = *static_cast<ExtfsDirectory*>(target);
   const DirectoryEntry entry = GetEntry(name);
   const DirectoryEntry replaced = to.GetEntry(new_name);
-  if (entry.inode_index == replaced.inode_index) {
-    RemoveEntry(entry, false);
-    return true;
-  }
+  if (entry.inode_index == replaced.inode_index) return RemoveEntry(entry, false);
   const InodeRef inode = driver_.OpenInode(entry.inode_index);
   to.CheckProject(*inode, Common::kRenameFailed);
   const InodeRef old_inode = to.OpenToRemove(replaced, false);
@@ -332,7 +329,6 @@ bool ExtfsDirectory::Replace(const std::u16string& name, DirectoryObject* target
     to.FillEntry(new_place, replaced.name, *inode);
     inode->LoseName();
   });
-  return true;
 }
 
 void ExtfsDirectory::SetUnixPermissions(const std::u16string& name, uint32_t mode) {

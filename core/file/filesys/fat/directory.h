@@ -29,7 +29,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
-  bool Replace(const std::u16string& name, DirectoryObject* target,
+  void Replace(const std::u16string& name, DirectoryObject* target,
                const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string&, DirectoryObject*, const std::u16string&) override;
   void CreateSymLink(const std::u16string&, const std::u16string&) override;

@@ -384,7 +384,7 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
 
 // The name stays where it is, and gets the other file in one write. So it never lacks one, and
 // needs no room.
-bool FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObject* target,
+void FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObject* target,
                                       const std::u16string& new_name) {
   auto& destination = static_cast<FATDirectory&>(*target);
   const bool is_move = &destination != this;
@@ -414,7 +414,6 @@ bool FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObjec
     if (!is_move) RekeyOpenFile(place, replaced);
     driver_.FreeClusters(freed);
   });
-  return true;
 }
 
 void FATDriver::FATDirectory::CreateHardLink(const std::u16string&, DirectoryObject*,

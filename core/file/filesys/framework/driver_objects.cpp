@@ -55,6 +55,19 @@ uint64_t FileSystemDriver::DirectoryObject::FindSubdir(IteratorObject& entry) {
   return FindSubdir(entry.FileName());
 }
 
+std::unique_ptr<FileSystemDriver::IteratorObject> FileSystemDriver::DirectoryObject::GetIterator(
+    const file_identifier& id) {
+  return GetIterator(id.Name());
+}
+
+FilePtr FileSystemDriver::DirectoryObject::Open(const std::u16string& name) {
+  return Open(GetIterator(name).get());
+}
+
+FilePtr FileSystemDriver::DirectoryObject::Open(const file_identifier& id) {
+  return Open(id.Name());
+}
+
 FilePtr FileSystemDriver::DirectoryObject::Create(const std::u16string&) {
   RaiseReadOnly();
 }
@@ -81,9 +94,9 @@ void FileSystemDriver::DirectoryObject::Rename(const std::u16string&, DirectoryO
   RaiseReadOnly();
 }
 
-bool FileSystemDriver::DirectoryObject::Replace(const std::u16string&, DirectoryObject*,
+void FileSystemDriver::DirectoryObject::Replace(const std::u16string&, DirectoryObject*,
                                                 const std::u16string&) {
-  return false;
+  RaiseReadOnly();
 }
 
 void FileSystemDriver::DirectoryObject::CreateHardLink(const std::u16string&, DirectoryObject*,

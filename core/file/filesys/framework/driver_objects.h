@@ -120,15 +120,18 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   // On the first entry, or null in an empty directory; on the entry named, or kFileNotFound.
   virtual std::unique_ptr<IteratorObject> GetIterator() = 0;
   virtual std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) = 0;
-  virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) = 0;
   // The id of a subdirectory. kOpenFailed when the name is a file.
   virtual uint64_t FindSubdir(const std::u16string& name) = 0;
   // The same for the entry that the cursor stands on. For drivers whose names don't all survive the
   // way through UTF-16, or aren't unique there.
   virtual uint64_t FindSubdir(IteratorObject& entry);
-  virtual FilePtr Open(const std::u16string& name) = 0;
   virtual FilePtr Open(IteratorObject* entry) = 0;
-  virtual FilePtr Open(const file_identifier& id) = 0;
+
+  // These lead to the ones above. For drivers that know a shorter way, or whose identifiers tell
+  // more than a name.
+  virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id);
+  virtual FilePtr Open(const std::u16string& name);
+  virtual FilePtr Open(const file_identifier& id);
 
   // A driver that changes nothing keeps these; they raise "The file is read-only.". Create opens a
   // file that exists as it is; emptying it is left to the framework.
@@ -141,10 +144,9 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual void CreateDir(const std::u16string& name);
   virtual void Rename(const std::u16string& name, DirectoryObject* target,
                       const std::u16string& new_name);
-  // Gives a file the name of another one, which is lost, so that the disk shows the one or the
-  // other under it. False, and nothing is done, where a driver can't; then the framework does it in
-  // several steps.
-  virtual bool Replace(const std::u16string& name, DirectoryObject* target,
+  // Gives a file the name of another one, which is lost, so that the disk always shows the one or
+  // the other under it. What it refuses, such as a file that is open, leaves both as they were.
+  virtual void Replace(const std::u16string& name, DirectoryObject* target,
                        const std::u16string& new_name);
   virtual void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                               const std::u16string& existing);

@@ -36,29 +36,6 @@ std::optional<uint64_t> FindDirectoryId(FileSystemDriver::DirectoryObject& direc
   }
 }
 
-// Calls `take` with names like the given one, which is short enough for every file system, until
-// one isn't taken yet.
-template <class Take>
-std::u16string TakeFreeName(std::u16string name, Take&& take) {
-  constexpr char16_t kDigits[] = u"0123456789ABCDEF";
-  for (uint32_t number = 0; number < 0x10000; ++number) {
-    for (uint32_t i = 0; i < 4; ++i) name[7 - i] = kDigits[number >> 4 * i & 15];
-    try {
-      take(name);
-      return name;
-    } catch (const Common::Error& error) {
-      if (!Is(error, Common::kAlreadyExists)) throw;
-    }
-  }
-  throw Common::Error(kHere.At("Rename"), Common::kRenameFailed);
-}
-
-std::u16string MoveAside(FileSystemDriver::DirectoryObject& directory, const std::u16string& name) {
-  return TakeFreeName(u"OLD_0000.TMP", [&](const std::u16string& free) {
-    directory.Rename(name, &directory, free);
-  });
-}
-
 }  // namespace
 
 void FileSystemDriver::Rename(const DirectoryFinder& find, const std::u16string& from,
@@ -107,28 +84,7 @@ void FileSystemDriver::RenameFile(DirectoryObject& from, const std::u16string& n
   }
   // What open files keep to themselves must be there before the old file loses its name.
   for (FileObject& file : written_files_) file.Flush();
-  if (from.Replace(name, &to, new_name)) return;
-
-  FlushBuffers();  // the new file is there before the old one loses its name
-  // As it's spelled there: another one could need more room than it leaves.
-  const std::u16string old_name = to.GetIterator(new_name)->FileName();
-  const std::u16string aside = MoveAside(to, new_name);
-  try {
-    from.Rename(name, &to, new_name);
-  } catch (const Common::Error& error) {
-    // The file had both names, a long and a short one. Now it gets the wanted one.
-    if (Is(error, Common::kFileNotFound)) return to.Rename(aside, &to, new_name);
-    to.Rename(aside, &to, old_name);
-    throw;
-  }
-  try {
-    FlushBuffers();  // the old file is there until the disk has the new one under its name
-    to.Remove(aside);
-  } catch (...) {
-    to.Rename(new_name, &from, name);
-    to.Rename(aside, &to, old_name);
-    throw;
-  }
+  from.Replace(name, &to, new_name);
 }
 
 FilePtr FileSystemDriver::FindFile(DirectoryObject& directory, const std::u16string& name) {
@@ -141,12 +97,13 @@ FilePtr FileSystemDriver::FindFile(DirectoryObject& directory, const std::u16str
 }
 
 FilePtr FileSystemDriver::CreateStandIn(DirectoryObject& directory, std::u16string& name) {
-  FilePtr file;
-  name = TakeFreeName(u"NEW_0000.TMP", [&](const std::u16string& free) {
-    if (FindFile(directory, free)) throw Common::Error(kHere.At(), Common::kAlreadyExists);
-    file = directory.Create(free);
-  });
-  return file;
+  constexpr char16_t kDigits[] = u"0123456789ABCDEF";
+  name = u"NEW_0000.TMP";  // short enough for every file system
+  for (uint32_t number = 0; number < 0x10000; ++number) {
+    for (uint32_t i = 0; i < 4; ++i) name[7 - i] = kDigits[number >> 4 * i & 15];
+    if (!FindFile(directory, name)) return directory.Create(name);
+  }
+  throw Common::Error(kHere.At(), Common::kCreateFailed);
 }
 
 void FileSystemDriver::RemoveDir(const DirectoryFinder& find, const std::u16string& path) {

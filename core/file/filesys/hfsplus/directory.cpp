@@ -44,11 +44,6 @@ std::unique_ptr<FileSystemDriver::IteratorObject> HFSPlusDirectoryObject::GetIte
   return std::make_unique<HFSPlusIteratorObject>(driver_, folder_id_, name, GetEntry(name));
 }
 
-std::unique_ptr<FileSystemDriver::IteratorObject> HFSPlusDirectoryObject::GetIterator(
-    const file_identifier& id) {
-  return GetIterator(id.Name());
-}
-
 uint64_t HFSPlusDirectoryObject::FindSubdir(const std::u16string& name) {
   const CatalogFileRecord record = GetEntry(name);
   if (!IsFolder(record)) throw Common::Error(kHere.At(), Common::kOpenFailed);
@@ -63,10 +58,6 @@ FilePtr HFSPlusDirectoryObject::Open(const std::u16string& name) {
 
 FilePtr HFSPlusDirectoryObject::Open(FileSystemDriver::IteratorObject* entry) {
   return Open(entry->FileName());
-}
-
-FilePtr HFSPlusDirectoryObject::Open(const file_identifier& id) {
-  return Open(id.Name());
 }
 
 std::unique_ptr<FileSystemDriver::BackupObject> HFSPlusDirectoryObject::Backup(

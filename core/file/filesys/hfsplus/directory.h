@@ -12,11 +12,9 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override;
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
       const std::u16string& name) override;
-  std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
   FilePtr Open(const std::u16string& name) override;
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
-  FilePtr Open(const file_identifier& id) override;
 
   std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
                                                          uint32_t options) override;
@@ -27,7 +25,7 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, DirectoryObject* target,
               const std::u16string& new_name) override;
-  bool Replace(const std::u16string& name, DirectoryObject* target,
+  void Replace(const std::u16string& name, DirectoryObject* target,
                const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, DirectoryObject* directory,
                       const std::u16string& existing) override;

@@ -128,7 +128,7 @@ void HFSPlusDirectoryObject::Rename(const std::u16string& name, DirectoryObject*
   driver_.Catalog().Move(from, to, record);
 }
 
-bool HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject* target,
+void HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject* target,
                                      const std::u16string& new_name) {
   auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
   const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
@@ -136,7 +136,6 @@ bool HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
   new_directory.RemoveFile(new_name, &from);
-  return true;
 }
 
 void HFSPlusDirectoryObject::CreateHardLink(const std::u16string& new_name,

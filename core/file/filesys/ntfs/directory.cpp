@@ -67,11 +67,6 @@ std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::GetIterator(
   return std::make_unique<NTFSIterator>(*this, std::move(position));
 }
 
-std::unique_ptr<FileSystemDriver::IteratorObject> NTFSDirectory::GetIterator(
-    const file_identifier& id) {
-  return GetIterator(id.Name());
-}
-
 uint64_t NTFSDirectory::FindSubdir(const std::u16string& name) {
   const ITreeT::Position position = FindFile(name);
   const IndexEntry& entry = Tree().Entry(position);
@@ -86,10 +81,6 @@ FilePtr NTFSDirectory::Open(const std::u16string& name) {
 
 FilePtr NTFSDirectory::Open(FileSystemDriver::IteratorObject* entry) {
   return OpenAsFile(static_cast<NTFSIterator*>(entry)->Entry());
-}
-
-FilePtr NTFSDirectory::Open(const file_identifier& id) {
-  return Open(id.Name());
 }
 
 FilePtr NTFSDirectory::OpenAsFile(const IndexEntry& entry) {

@@ -18,11 +18,9 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override;
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
       const std::u16string& name) override;
-  std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
   FilePtr Open(const std::u16string& name) override;
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
-  FilePtr Open(const file_identifier& id) override;
   uint32_t GetReparsePoint(const char16_t* name, void* buffer, uint32_t size) override;
   std::unique_ptr<FileSystemDriver::BackupObject> Backup(FileSystemDriver::IteratorObject* entry,
                                                          uint32_t options) override;
@@ -34,7 +32,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
   void CreateDir(const std::u16string& name) override;
   void Rename(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
               const std::u16string& new_name) override;
-  bool Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+  void Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                const std::u16string& new_name) override;
   void CreateHardLink(const std::u16string& new_name, FileSystemDriver::DirectoryObject* directory,
                       const std::u16string& existing) override;

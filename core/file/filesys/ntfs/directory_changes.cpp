@@ -164,11 +164,10 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
 }
 
 // The disk has the new file, and the other names of the old one, before the name changes hands.
-bool NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
+void NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                             const std::u16string& new_name) {
   driver_.FlushBuffers();
   Move(name, static_cast<NTFSDirectory&>(*target), new_name, true);
-  return true;
 }
 
 void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,

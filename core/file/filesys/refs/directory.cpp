@@ -29,11 +29,6 @@ std::unique_ptr<FileSystemDriver::IteratorObject> ReFSDirectory::GetIterator(
   return entry;
 }
 
-std::unique_ptr<FileSystemDriver::IteratorObject> ReFSDirectory::GetIterator(
-    const file_identifier& id) {
-  return GetIterator(id.Name());
-}
-
 uint64_t ReFSDirectory::FindSubdir(const std::u16string& name) {
   return FindSubdir(*GetIterator(name));
 }
@@ -42,16 +37,8 @@ uint64_t ReFSDirectory::FindSubdir(FileSystemDriver::IteratorObject& entry) {
   return static_cast<ReFSIterator&>(entry).DirectoryID();
 }
 
-FilePtr ReFSDirectory::Open(const std::u16string& name) {
-  return Open(GetIterator(name).get());
-}
-
 FilePtr ReFSDirectory::Open(FileSystemDriver::IteratorObject* entry) {
   return static_cast<ReFSIterator*>(entry)->OpenFile();
-}
-
-FilePtr ReFSDirectory::Open(const file_identifier& id) {
-  return Open(id.Name());
 }
 
 ReFSIterator::ReFSIterator(ReFSVolume& volume, uint64_t table, const TreeNode& root)

@@ -12,12 +12,9 @@ class ReFSDirectory : public FileSystemDriver::DirectoryObject {
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override;
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(
       const std::u16string& name) override;
-  std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
   uint64_t FindSubdir(FileSystemDriver::IteratorObject& entry) override;
-  FilePtr Open(const std::u16string& name) override;
   FilePtr Open(FileSystemDriver::IteratorObject* entry) override;
-  FilePtr Open(const file_identifier& id) override;
 
  private:
   ReFSVolume& volume_;

@@ -58,10 +58,6 @@ uint64_t XFSDriver::Directory::FindSubdir(IteratorObject& entry) {
   return inode == driver_.GetRootId() ? 0 : inode;
 }
 
-FilePtr XFSDriver::Directory::Open(const std::u16string& name) {
-  return Open(GetIterator(name).get());
-}
-
 FilePtr XFSDriver::Directory::Open(IteratorObject* entry) {
   return static_cast<StatIterator*>(entry)->OpenFile();
 }

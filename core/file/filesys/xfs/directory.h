@@ -12,7 +12,6 @@ class XFSDriver::Directory : public DirectoryObject {
   std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id) override;
   uint64_t FindSubdir(const std::u16string& name) override;
   uint64_t FindSubdir(IteratorObject& entry) override;
-  FilePtr Open(const std::u16string& name) override;
   FilePtr Open(IteratorObject* entry) override;
   FilePtr Open(const file_identifier& id) override;
   std::unique_ptr<BackupObject> Backup(IteratorObject* entry, uint32_t options) override;

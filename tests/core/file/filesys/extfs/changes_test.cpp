@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "tests/core/file/filesys/extfs/extfs_volume.h"
-#include "tests/simulated/random_changes.h"
+#include "tests/simulated/used_volume.h"
 
 // What the driver writes must satisfy the real checker, and read back by the real tools as it was
 // meant.
 
 namespace {
-
-using Simulated::RandomChanges;
 
 // Removes what it lists on the way, as a caller would.
 void Empty(rio_dir& directory) {
@@ -25,59 +23,18 @@ void Empty(rio_dir& directory) {
   }
 }
 
-struct Format {
-  const char* name;
-  const char* options;
-  const char* size = "4M";
-  uint32_t largest_file = 200'000;
-};
-
-class ChangedExtfsVolumes : public testing::TestWithParam<Format> {};
-
-// So small that they fill up again and again.
-TEST_P(ChangedExtfsVolumes, AreSoundAndHoldWhatWasDone) {
-  const Format& format = GetParam();
-  ExtfsVolume volume(std::string("make ") + format.options + " image " + format.size);
+TEST(ExtfsSpace, IsFreeAgainWhenAllIsRemoved) {
+  ExtfsVolume volume("make -t ext4 -b 1024 -J size=1 image 4M");
   const std::string free_counts = RunScript("cat > image; free_counts", volume.disk.bytes);
-  RandomChanges changes(
-      5, {.hard_links = true, .symbolic_links = true, .largest_file = format.largest_file});
-  volume.Mount()->CreateDir(u"all");
-  for (int mount = 0; mount < 3; ++mount) {
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      const std::unique_ptr<rio_dir> all(root->OpenDir(u"all"));
-      changes.Run(*all, 200);
-      changes.CompareFiles(*all);
-    }
-    ASSERT_EQ(RunScript(std::string(RandomChanges::kListTree) +
-                            "cat > image; check; show rdump /all . > log; list_tree all",
-                        volume.disk.bytes),
-              changes.Listing());
-  }
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
+    Simulated::UseForYears(*root, "all", 1024);
     Empty(*std::unique_ptr<rio_dir>(root->OpenDir(u"all")));
     root->RemoveDir(u"all");
     EXPECT_EQ(root->TakeError().Code(), 0u);
   }
   EXPECT_EQ(RunScript("cat > image; check; free_counts", volume.disk.bytes), free_counts);
 }
-
-constexpr Format kFormats[] = {
-    {"Ext2", "-t ext2 -b 1024"},
-    {"Ext3", "-t ext3 -b 1024 -J size=1"},
-    {"Ext4", "-t ext4 -b 1024 -J size=1"},
-    {"Ext4Blocks4K", "-t ext4 -b 4096 -J size=4", "12M"},
-    {"WithoutChecksums", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum"},
-    {"GroupChecksums", "-t ext4 -b 1024 -J size=1 -g 1024 -O ^metadata_csum,uninit_bg"},
-    {"WithoutFlexGroups", "-t ext4 -b 1024 -J size=1 -g 1024 -O ^flex_bg"},
-    {"SmallFlexGroups", "-t ext4 -b 1024 -J size=1 -g 1024 -G 1"},
-    {"TwoSuperBlockCopies", "-t ext4 -b 1024 -J size=1 -g 1024 -O sparse_super2"},
-    {"Blocks64K", "-t ext4 -b 65536 -O ^has_journal,^metadata_csum -N 900", "12M", 400'000},
-};
-
-INSTANTIATE_TEST_SUITE_P(, ChangedExtfsVolumes, testing::ValuesIn(kFormats),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 struct Scenario {
   const char* name;

@@ -11,37 +11,6 @@
 namespace {
 
 using Simulated::ChangeAll;
-using Simulated::RandomChanges;
-
-struct Format {
-  const char* size;
-  const char* options;
-};
-
-class ChangedFatVolumes : public testing::TestWithParam<Format> {};
-
-// So small that the volume fills up again and again.
-TEST_P(ChangedFatVolumes, AreSoundAndHoldWhatWasDone) {
-  FatVolume volume(GetParam().size, GetParam().options);
-  RandomChanges changes(7);
-  for (int mount = 0; mount < 6; ++mount) {
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    ASSERT_TRUE(root);
-    changes.Run(*root, 150);
-    changes.CompareFiles(*root);
-  }
-  const std::string listing =
-      RunFatTools(std::string(RandomChanges::kListTree) +
-                      "cat >f.img; fsck.fat -n f.img >log || { cat log >&2; exit 1; }\n"
-                      "mkdir tree; mcopy -s -n -m -i f.img ::/ tree; list_tree tree",
-                  volume.disk.bytes);
-  EXPECT_EQ(listing, changes.Listing());
-}
-
-INSTANTIATE_TEST_SUITE_P(, ChangedFatVolumes,
-                         testing::Values(Format{"1440K", "-F 12"}, Format{"5M", "-F 16 -s 2 -f 1"},
-                                         Format{"34M", "-F 32 -s 1"},
-                                         Format{"9M", "-F 16 -s 4 -r 64"}));
 
 // One operation on a small volume, with the disk refusing more or fewer writes.
 constexpr char kTree[] = R"(

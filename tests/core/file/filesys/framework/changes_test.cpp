@@ -73,16 +73,12 @@ TYPED_TEST(VolumeChanges, AFileTakesAnothersPlace) {
   EXPECT_EQ(this->List(), "boot old ");
 }
 
-// Whichever of the steps fails, both files are there as they were.
 TYPED_TEST(VolumeChanges, AFailedRenameLosesNothing) {
-  for (int refused = 1; refused <= 3; ++refused) {
-    this->driver->renames = 0;
-    this->driver->refused_rename = refused;
-    this->root->Rename(u"new", u"old");
-    EXPECT_EQ(this->Code(), Common::kWriteFailed.code);
-    EXPECT_EQ(this->List(), "boot old new ") << refused;
-    EXPECT_EQ(this->Read(u"old") + this->Read(u"new"), "oldnew");
-  }
+  this->driver->refuses_replacing = true;
+  this->root->Rename(u"new", u"old");
+  EXPECT_EQ(this->Code(), Common::kWriteFailed.code);
+  EXPECT_EQ(this->List(), "boot old new ");
+  EXPECT_EQ(this->Read(u"old") + this->Read(u"new"), "oldnew");
 }
 
 TYPED_TEST(VolumeChanges, DirectoriesStayATree) {

@@ -7,6 +7,7 @@ catalog nodes, nodes= how many of these there are, journal= the size of an empty
 compressed=1 adds files that macOS would have compressed, whose contents contents() tells.
 """
 
+import os
 import struct
 import sys
 import zlib
@@ -161,7 +162,7 @@ def main(path, megabytes, *arguments):
         65536, 16 + files, 1, 1,
     ) + b"".join(forks) + bytes(80)
     volume.data[1024] = volume.data[total * block - 1024] = header
-    with open(path, "wb") as image:
+    with open(path, "r+b" if os.path.exists(path) else "wb") as image:  # old bytes stay between
         image.truncate(total * block)
         for place, data in volume.data.items():
             image.seek(place)

@@ -14,13 +14,12 @@ void CutPower(const HFSPlusVolume& before, Change&& change, Check&& check) {
   HFSPlusVolume volume = before;
   volume.disk.logs_writes = true;
   change(volume);
-  HFSPlusVolume cut = before;
-  for (size_t i = 0; i < volume.disk.log.size() && !testing::Test::HasFailure(); ++i) {
-    const auto& write = volume.disk.log[i];
-    cut.disk.bytes.replace(write.offset, write.bytes.size(), write.bytes);
-    HFSPlusVolume copy = cut;
-    check(copy, "after write " + std::to_string(i + 1));
-  }
+  Simulated::CutPower(before.disk, volume.disk.log, [&](const auto& disk, size_t write) {
+    HFSPlusVolume cut = before;
+    cut.disk.bytes = disk.bytes;
+    check(cut, "after write " + std::to_string(write));
+    return !testing::Test::HasFailure();
+  });
 }
 
 struct Case {

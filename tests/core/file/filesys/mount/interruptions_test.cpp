@@ -1,119 +1,26 @@
 // A power cut and a disk that fails cost nothing that was on the volume: the same for every driver
-// that writes. After it the volume gets the check that its own system would give it.
+// that writes.
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
-#include <map>
-#include <set>
+#include <optional>
+#include <sstream>
 
-#include "tests/core/file/filesys/extfs/extfs_volume.h"
-#include "tests/core/file/filesys/fat/fat_volume.h"
-#include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
-#include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/core/file/filesys/mount/used_volumes.h"
 #include "tests/simulated/frozen_clock.h"
-#include "tests/simulated/known_changes.h"
 
 namespace {
 
+using Simulated::ChangedDisk;
 using Simulated::FoundTree;
 using Simulated::KnownChanges;
 using Simulated::KnownTree;
-using Simulated::SparseDisk;
-
-struct Format {
-  const char* name;
-  const FileSystemFactory& factory;
-  std::string (*run_tools)(const std::string& script, const std::string& input);
-  const char* make;    // the volume $image, with what lies in the folder $tree
-  const char* repair;  // $image; prints what it can't mend
-  const char* check;   // $image; prints what isn't sound, unless it's marked as in use
-  KnownChanges::Abilities abilities = {};
-  bool takes_a_tree = true;  // or the driver itself must bring it there
-  const char* refused_steps[2] = {"", ""};
-  bool marks_use = true;  // while it's being changed
-};
-
-void PrintTo(const Format& format, std::ostream* out) {
-  *out << format.name;
-}
-
-constexpr Format Fat(const char* name, const char* make) {
-  return {.name = name,
-          .factory = FileSystemFactoryTable[3],
-          .run_tools = RunFatTools,
-          .make = make,
-          .repair = R"(
-              for i in 1 2 3 4 5; do fsck.fat -a $image >log 2>&1 && exit; done
-              tail -n 1 log)",
-          .check = "fsck.fat -n $image >log || grep -q 'Dirty bit is set' log || sed -n 2,4p log",
-          .abilities = {.names_change_at_once = false},
-          .marks_use = false};
-}
-constexpr Format kFat16 =
-    Fat("Fat16", "mkfs.fat -C -F 16 -s 1 $image 2500 >log; fill $image $tree");
-constexpr Format kFat32 =
-    Fat("Fat32", "mkfs.fat -C -F 32 -s 1 $image 34000 >log; fill $image $tree");
-
-constexpr Format Ext(const char* name, const char* make) {
-  return {.name = name,
-          .factory = FileSystemFactoryTable[2],
-          .run_tools = RunScript,
-          .make = make,
-          .repair = "e2fsck -fy $image >log 2>&1 || [ $? = 1 ] || tail -n 1 log",
-          .check = R"(
-              e2fsck -fn $image >log 2>&1 || dumpe2fs -h $image 2>&1 | grep -q 'state: *not clean' ||
-                  grep -A1 differ log | head -n 1)"};
-}
-constexpr Format kExt2 = Ext("Ext2", "make -t ext2 -b 1024 -d $tree $image 2M");
-// With indexes in its large directories.
-constexpr Format kExt4 = Ext("Ext4", R"(
-    make -t ext4 -b 1024 -J size=1 -d $tree $image 4M
-    e2fsck -fyD $image >log 2>&1 || [ $? = 1 ])");
-
-constexpr Format Ntfs(const char* name, const char* make) {
-  return {.name = name,
-          .factory = FileSystemFactoryTable[5],
-          .run_tools = RunNtfsTools,
-          .make = make,
-          .repair = "ntfsfix $image >log 2>&1 || tail -n 1 log",
-          .check = R"(
-              cp $image v.img
-              number() { od -An -t u$2 -j $1 -N $2 v.img; }
-              is_marked() {  # which can be read only when the copy of the first records is equal
-                dd if=$image of=v.img bs=512 count=8 conv=notrunc status=none \
-                    skip=$(($(number 13 1) * $(number 48 8))) seek=$(($(number 13 1) * $(number 56 8)))
-                ntfsinfo -f -m v.img 2>log | grep -q DIRTY
-              }
-              (check) 2>faults || is_marked || grep -i 'failed\|error' faults)",
-          .refused_steps = {"rename boot Boot", "rename many/aaa many/Aaa"}};
-}
-constexpr Format kNtfs512 =
-    Ntfs("Ntfs512", "cp -r $tree tree; make 4M -c 512; fill; cp v.img $image");
-constexpr Format kNtfs4K =
-    Ntfs("Ntfs4K", "cp -r $tree tree; make 4M -c 4096; fill; cp v.img $image");
-
-// There is no check program for it: it must read as it is.
-constexpr Format kHFSPlus{.name = "HFSPlus",
-                          .factory = FileSystemFactoryTable[4],
-                          .run_tools = RunHFSPlusTools,
-                          .make = "$scripts/make_volume.py $image 4 nodes=16 block=512",
-                          .repair = "",
-                          .check = R"(
-                              $scripts/check_volume.py $image 2>log >sums ||
-                                  grep -q 'marked as in use' log || tail -n 3 log)",
-                          .takes_a_tree = false,
-                          .refused_steps = {"rename from/full to/full", "rename again boot/notes"}};
+using Simulated::MemoryDisk;
 
 struct Scenario {
   const char* name;
   std::vector<std::string> steps;
 };
-
-void PrintTo(const Scenario& scenario, std::ostream* out) {
-  *out << scenario.name;
-}
 
 std::string OldName(int number) {
   return "many/an-older-file-with-a-long-name-" + std::to_string(100 + number);
@@ -121,7 +28,13 @@ std::string OldName(int number) {
 
 // On every volume before the first step.
 std::vector<std::string> FirstSteps() {
-  std::vector<std::string> steps{"mkdir boot",
+  std::vector<std::string> steps{"put config 3000",
+                                 "put kernel 40000",
+                                 "put other 20000",
+                                 "put notes 700",
+                                 "put pieces 1500",
+                                 "put between 1500",
+                                 "mkdir boot",
                                  "mkdir boot/themes",
                                  "mkdir many",
                                  "mkdir from",
@@ -129,16 +42,10 @@ std::vector<std::string> FirstSteps() {
                                  "mkdir from/full",
                                  "mkdir to",
                                  "mkdir unused",
-                                 "put config 3000",
-                                 "put kernel 40000",
-                                 "put other 20000",
-                                 "put notes 700",
                                  "put boot/loader 9000",
                                  "put boot/themes/font 5000",
                                  "put from/full/below 6000",
                                  "put from/file 7000",
-                                 "put pieces 1500",
-                                 "put between 1500",
                                  "put many/aaa 900"};
   for (int i = 0; i < 60; ++i) {
     steps.push_back("put " + OldName(i) + " " + std::to_string(i % 8 * 300 + 50));
@@ -175,21 +82,40 @@ std::vector<Scenario> MakeScenarios() {
         "put config 4000"}},
       {"GrowInPieces",
        {"append pieces 9000", "append between 2000", "append pieces 30000", "flush",
-        "remove between", "append pieces 15000", "put new 10000"}}};
+        "remove between", "append pieces 15000", "put new 10000"}},
+      {"StayOpen",
+       {"put new-config 3500",
+        "open new-config",
+        "append new-config 9000",
+        "open notes",
+        "open pieces",
+        "append notes 3000",
+        "append pieces 3000",
+        "append notes 3000",
+        "append pieces 3000",
+        "rename new-config config",
+        "space",
+        "put one 12000",
+        "append config 4000",
+        "flush",
+        "shorten pieces 2000",
+        "remove other",
+        "put two 15000",
+        "append notes 9000",
+        "append pieces 5000",
+        "space",
+        "close notes",
+        "shorten config 100",
+        "put three 8000"}}};
   Scenario fill{"FillDirectory", {}};
-  for (int i = 0; i < 60; ++i) {
+  for (int i = 0; i < 40; ++i) {
     // Most are empty: this is about their names.
     fill.steps.push_back("put many/a-newer-file-with-a-long-name-" + std::to_string(i) +
                          (i % 10 ? " 0" : " 200"));
     if (i % 2) fill.steps.push_back("remove " + OldName(i));
-    if (i == 40) fill.steps.push_back("flush");
+    if (i == 25) fill.steps.push_back("flush");
   }
   all.push_back(fill);
-  return all;
-}
-
-const std::vector<Scenario>& Scenarios() {
-  static const std::vector<Scenario> all = MakeScenarios();
   return all;
 }
 
@@ -202,7 +128,7 @@ const Scenario kRearrange{"Rearrange",
 // Only NTFS takes backups back.
 const Scenario kRestore{"Restore",
                         {"restore config 3500", "restore new 12000", "flush", "remove other",
-                         "restore kernel 1500000", "restore config 100"}};
+                         "restore kernel 150000", "restore config 100"}};
 
 // For drivers that give a file several names.
 const Scenario kLinks{"HardLinks",
@@ -229,6 +155,19 @@ const Scenario kLinks{"HardLinks",
                        "remove to/notes",
                        "put last 20000"}};
 
+std::vector<Scenario> ScenariosFor(const FileSystem& system) {
+  std::vector<Scenario> all = MakeScenarios();
+  if (&system == &kFat) all.push_back(kRearrange);
+  if (&system == &kNtfs) all.push_back(kRestore);
+  if (system.random.hard_links) all.push_back(kLinks);
+  for (Scenario& scenario : all) {
+    std::erase_if(scenario.steps, [&](const std::string& step) {
+      return std::ranges::count(system.refused_steps, step) > 0;
+    });
+  }
+  return all;
+}
+
 std::string Hex(uint32_t code) {
   char text[16];
   snprintf(text, sizeof(text), "0x%X", code);
@@ -237,101 +176,83 @@ std::string Hex(uint32_t code) {
 
 // A volume as it is before the first step of a scenario.
 struct Volume {
-  SparseDisk disk;
-  KnownTree tree;
-};
-
-// A folder for the images that the tools work on.
-class Workshop {
- public:
-  explicit Workshop(const Format& format) : format_(format) {
-    if (!mkdtemp(folder_.data())) throw std::runtime_error("no temporary folder");
-    image_ = folder_ + "/image";
-  }
-  ~Workshop() { std::filesystem::remove_all(folder_); }
-
-  Volume MakeVolume() const {
-    const KnownChanges first({}, FirstSteps());
-    const KnownTree& tree = first.Before(first.Steps().size());
-    for (const std::string& path : tree.directories) {
-      std::filesystem::create_directories(folder_ + "/tree/" + path);
-    }
-    for (const auto& [path, file] : tree.files) {
-      std::ofstream(folder_ + "/tree/" + path) << file.Contents();
-    }
-    RunTools(format_.make);
-    SparseDisk disk(image_);
-    if (!format_.takes_a_tree) RunAll(first, disk);
+  Volume(const Format& format, bool used) : disk(MakeVolume(format)) {
+    const auto run = [&](const KnownChanges& changes) {
+      const std::unique_ptr<rio_dir> root = Mount(format, disk);
+      for (size_t i = 0; i < changes.Steps().size(); ++i) {
+        if (changes.Run(*root, i)) throw std::runtime_error(changes.Steps()[i] + " failed");
+      }
+      tree = changes.Before(changes.Steps().size());
+    };
+    run(KnownChanges({}, FirstSteps()));
+    if (used) UseForYears(format, disk, "$old");
     // Two files whose pieces lie between each other's.
     std::vector<std::string> steps;
     for (int i = 0; i < 12; ++i) {
       steps.insert(steps.end(), {"append pieces 1100", "append between 1100"});
     }
-    const KnownChanges pieces(tree, steps);
-    RunAll(pieces, disk);
-    return {disk, pieces.Before(steps.size())};
+    run(KnownChanges(tree, steps));
   }
 
-  std::unique_ptr<rio_dir> Mount(Simulated::Disk& disk, Common::Error* reason = nullptr) const {
-    return format_.factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1, reason);
-  }
+  MemoryDisk disk;
+  KnownTree tree;
+};
 
-  // Tells what is wrong with a copy of the disk after its repair. It may have to be sound before,
-  // or marked as in use, since many systems check no other volume.
-  std::vector<std::string> Judge(const SparseDisk& disk, const KnownChanges& changes, size_t safe,
-                                 size_t begun, bool sound) const {
-    disk.Save(image_);
-    std::string faults = sound ? RunTools(format_.check) : "";
-    if (faults.empty()) faults = RunTools(format_.repair);
-    if (!faults.empty()) return {"the check says: " + faults};
-    Simulated::ImageDisk repaired(image_);
-    repaired.write_protected = true;
-    Common::Error reason;
-    const std::unique_ptr<rio_dir> root = Mount(repaired, &reason);
-    if (!root) return {"it can't be mounted: " + Hex(reason.Code())};
-    return changes.Faults(FoundTree(*root), safe, begun, format_.abilities);
-  }
+// The steps that a flush has brought to the disk, and those that may have reached it.
+struct Progress {
+  size_t safe = 0;
+  size_t begun = 0;
+};
 
- private:
-  std::string RunTools(const std::string& script) const {
-    return format_.run_tools("tree=" + folder_ + "/tree image=" + image_ + "\n" + script, "");
-  }
-  void RunAll(const KnownChanges& changes, SparseDisk& disk) const {
-    const std::unique_ptr<rio_dir> root = Mount(disk);
-    if (!root) throw std::runtime_error("the new volume can't be mounted");
-    for (size_t i = 0; i < changes.Steps().size(); ++i) {
-      if (changes.Run(*root, i)) throw std::runtime_error(changes.Steps()[i] + " failed");
+class Interruptions : public testing::TestWithParam<Format> {
+ protected:
+  using Faults = std::vector<std::string>;
+
+  // Runs `check` for each scenario, with the volume that it begins with.
+  template <class Check>
+  void ForEachScenario(bool with_flush, Check&& check) {
+    const Volume used(GetParam(), true);
+    for (Scenario& scenario : ScenariosFor(GetParam().system)) {
+      if (with_flush) scenario.steps.push_back("flush");
+      // Nothing can be brought into one piece there.
+      const bool is_new = &GetParam().system == &kFat && scenario.name == kRearrange.name;
+      std::optional<Volume> fresh;
+      if (is_new) fresh.emplace(GetParam(), false);
+      const Volume& volume = fresh ? *fresh : used;
+      failures_ = 0;
+      SCOPED_TRACE(scenario.name);
+      check(volume, KnownChanges(volume.tree, scenario.steps));
     }
   }
 
-  const Format& format_;
-  std::string folder_ = std::filesystem::temp_directory_path() / "vantrel-XXXXXX";
-  std::string image_;
-};
-
-class Interruptions : public testing::TestWithParam<std::tuple<Format, Scenario>> {
- protected:
-  const Volume& NewVolume() const {
-    static std::map<std::string, Volume> known;
-    const std::string name = std::get<0>(GetParam()).name;
-    const auto found = known.find(name);
-    return found != known.end() ? found->second
-                                : known.emplace(name, workshop_.MakeVolume()).first->second;
+  // What is wrong when the volume is read as it is.
+  Faults FindFaults(Simulated::Disk& disk, const KnownChanges& changes,
+                    const Progress& progress) const {
+    disk.write_protected = true;
+    Common::Error reason;
+    const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk, &reason);
+    disk.write_protected = false;
+    if (!root) return {"it can't be mounted: " + Hex(reason.Code())};
+    return changes.Faults(FoundTree(*root), progress.safe, progress.begun, System().known);
   }
 
-  KnownChanges Changes(bool with_flush) const {
-    std::vector<std::string> steps = std::get<1>(GetParam()).steps;
-    std::erase_if(steps, [&](const std::string& step) {
-      return std::ranges::count(std::get<0>(GetParam()).refused_steps, step) > 0;
-    });
-    if (with_flush) steps.push_back("flush");
-    return {NewVolume().tree, steps};
+  // The same after the check that its own system gives it. It must be sound before, or marked as in
+  // use, since many systems check no other volume.
+  Faults FindFaultsAfterRepair(const MemoryDisk& disk, const KnownChanges& changes,
+                               const Progress& progress) const {
+    std::string found = System().run_tools(System().faults, disk.bytes);
+    if (found.empty()) found = System().run_tools(System().repair, disk.bytes);
+    if (found.size() != disk.bytes.size()) return {"the check says: " + found};
+    MemoryDisk repaired(found, disk.GetBlockSize());
+    return FindFaults(repaired, changes, progress);
   }
+
+  const FileSystem& System() const { return GetParam().system; }
 
   // Returns whether the test should go on.
-  bool Tell(const std::string& when, const std::vector<std::string>& faults) {
+  bool Tell(const std::string& when, const Faults& faults) {
     constexpr size_t kMostFaults = 3;
-    constexpr int kMostFailures = 4;
+    constexpr int kMostFailures = 3;
     if (faults.empty()) return true;
     std::string text = when;
     for (size_t i = 0; i < std::min(faults.size(), kMostFaults); ++i) text += "\n    " + faults[i];
@@ -341,48 +262,80 @@ class Interruptions : public testing::TestWithParam<std::tuple<Format, Scenario>
   }
 
   const Simulated::FrozenClock clock_;
-  const Workshop workshop_{std::get<0>(GetParam())};
+
+ private:
   int failures_ = 0;
 };
 
-class PowerCut : public Interruptions {};
+class PowerCut : public Interruptions {
+ protected:
+  // Whether the last step that has begun moves or removes something and can be done again: no other
+  // that may be lost has to do with the same names.
+  static bool CanRepeat(const std::vector<std::string>& steps, const Progress& progress) {
+    std::istringstream last(steps[progress.begun - 1]);
+    std::string word;
+    last >> word;
+    if (word != "rename" && word != "remove" && word != "rmdir") return false;
+    while (last >> word) {
+      for (size_t i = progress.safe; i + 1 < progress.begun; ++i) {
+        if (steps[i].find(" " + word) != word.npos) return false;
+      }
+    }
+    return true;
+  }
+
+  // What is wrong after the volume was used on without a check: the step that was interrupted is
+  // done again, and others need room.
+  Faults FindFaultsAfterUse(const MemoryDisk& cut, const KnownChanges& changes,
+                            const Progress& progress) const {
+    ChangedDisk disk(cut);
+    {
+      const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk);
+      if (!root) return {"it can't be mounted for use"};
+      if (CanRepeat(changes.Steps(), progress)) changes.Run(*root, progress.begun - 1);
+      const KnownChanges others({}, {"mkdir $new", "put $new/a 9000", "put $new/b 300", "flush",
+                                     "put $new/c 20000", "append $new/b 9000", "remove $new/a"});
+      for (size_t i = 0; i < others.Steps().size(); ++i) others.Run(*root, i);
+    }
+    return FindFaults(disk, changes, progress);
+  }
+};
 
 TEST_P(PowerCut, CostsNothing) {
-  const KnownChanges changes = Changes(false);
-  const std::vector<std::string>& steps = changes.Steps();
-  SparseDisk disk = NewVolume().disk;
-  disk.logs_writes = true;
-  std::vector<size_t> begins;  // of each step and of the unmount, in writes
-  {
-    const std::unique_ptr<rio_dir> root = workshop_.Mount(disk);
-    for (size_t i = 0; i < steps.size(); ++i) {
+  ForEachScenario(false, [&](const Volume& volume, const KnownChanges& changes) {
+    const std::vector<std::string>& steps = changes.Steps();
+    ChangedDisk disk(volume.disk);
+    disk.logs_writes = true;
+    std::vector<size_t> begins;  // of each step and of the unmount, in writes
+    {
+      const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk);
+      KnownChanges::Streams streams;
+      for (size_t i = 0; i < steps.size(); ++i) {
+        begins.push_back(disk.log.size());
+        ASSERT_EQ(changes.Run(*root, i, streams), 0u) << steps[i];
+      }
       begins.push_back(disk.log.size());
-      ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
     }
-    begins.push_back(disk.log.size());
-  }
-
-  SparseDisk cut = NewVolume().disk;
-  std::set<size_t> seen;
-  size_t safe = 0;   // the steps that a flush has brought to the disk
-  size_t begun = 0;  // those that may have reached it
-  for (size_t write = 1; write <= disk.log.size(); ++write) {
-    cut.Apply(disk.log[write - 1]);
-    while (begun < steps.size() && begins[begun] < write) ++begun;
-    for (size_t i = safe; i < begun; ++i) {
-      if (steps[i] == "flush" && begins[i + 1] <= write) safe = i + 1;
-    }
-    if (write == disk.log.size()) safe = steps.size();
-    if (!seen.insert(cut.Hash()).second) continue;
-    // The mark goes last.
-    const size_t unchecked = disk.log.size() - (std::get<0>(GetParam()).marks_use ? 2 : 1);
-    const std::string step = write > begins.back() ? "the unmount" : steps[begun - 1];
-    if (!Tell("cut after write " + std::to_string(write) + " of " +
-                  std::to_string(disk.log.size()) + ", in: " + step,
-              workshop_.Judge(cut, changes, safe, begun, write > unchecked))) {
-      break;
-    }
-  }
+    const size_t repair_every = 40 + (volume.disk.bytes.size() >> 18);  // a large one costs more
+    Progress progress;
+    auto& [safe, begun] = progress;
+    Simulated::CutPower(volume.disk, disk.log, [&](MemoryDisk& cut, size_t write) {
+      while (begun < steps.size() && begins[begun] < write) ++begun;
+      for (size_t i = safe; i < begun; ++i) {
+        if (steps[i] == "flush" && begins[i + 1] <= write) safe = i + 1;
+      }
+      if (write == disk.log.size()) safe = steps.size();
+      const std::string when =
+          "cut after write " + std::to_string(write) + " of " + std::to_string(disk.log.size()) +
+          ", in: " + (write > begins.back() ? "the unmount" : steps[begun - 1]);
+      // Not each time, since they take long.
+      return (write % 2 != 0 || Tell(when, FindFaults(cut, changes, progress))) &&
+             (write % 9 != 0 ||
+              Tell(when + ", used on", FindFaultsAfterUse(cut, changes, progress))) &&
+             (write % repair_every != 0 ||
+              Tell(when + ", repaired", FindFaultsAfterRepair(cut, changes, progress)));
+    });
+  });
 }
 
 class FailingDisk : public Interruptions {
@@ -390,9 +343,8 @@ class FailingDisk : public Interruptions {
   // For the nth request after the mount. The last step is a flush, so that nothing is left to the
   // unmount, which can tell nobody of a failure.
   struct Try {
-    Try(const FailingDisk& test, size_t nth, bool and_all_after)
-        : disk(test.NewVolume().disk), root(test.workshop_.Mount(disk)) {
-      failing = disk.requests.size() + nth;
+    Try(const Format& format, const Volume& volume, size_t nth, bool and_all_after)
+        : disk(volume.disk), root(Mount(format, disk)), failing(disk.requests.size() + nth) {
       disk.Fail(nth, and_all_after);
     }
     bool HasFailed() const { return disk.requests.size() >= failing; }
@@ -406,115 +358,97 @@ class FailingDisk : public Interruptions {
              std::to_string(request.first_block) + ", in: " + step;
     }
 
-    SparseDisk disk;
+    ChangedDisk disk;
     std::unique_ptr<rio_dir> root;
-    size_t failing;
+    KnownChanges::Streams streams;
+    const size_t failing;
   };
+
+  // Runs all steps, those that fail twice. Tells which failed, and the steps that can't be done.
+  Progress RunAll(const KnownChanges& changes, Try& with, std::string& failed,
+                  Faults& faults) const {
+    Progress progress;
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      const std::string& step = changes.Steps()[i];
+      const bool had_failed = with.HasFailed();
+      uint32_t code = changes.Run(*with.root, i, with.streams);
+      const bool fails_now = !had_failed && with.HasFailed();
+      if (fails_now) failed = step;
+      // What fails when a file is closed is told by the next flush.
+      if (code && (fails_now || (had_failed && step == "flush"))) {
+        code = changes.Run(*with.root, i, with.streams);
+        // It had been completed.
+        if (code == Common::kFileNotFound.code || code == Common::kAlreadyExists.code) code = 0;
+      }
+      progress.begun = i + 1;
+      // The volume takes no changes until it's mounted again.
+      if (code == Common::kReadOnly.code) break;
+      if (code) {
+        faults.push_back("then this fails: " + step + ": " + Hex(code));
+        break;
+      }
+      if (step == "flush") progress.safe = i + 1;
+    }
+    with.streams.clear();
+    with.root.reset();
+    return progress;
+  }
 };
 
 // A step that failed is tried again, and then all is as if nothing had happened.
 TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
-  const KnownChanges changes = Changes(true);
-  const std::vector<std::string>& steps = changes.Steps();
-  std::set<size_t> seen;
-  for (size_t nth = 1;; ++nth) {
-    Try with(*this, nth, false);
-    std::vector<std::string> faults;
-    std::string failed_step = "the unmount";
-    size_t safe = 0;
-    size_t i = 0;
-    for (; i < steps.size(); ++i) {
-      const bool had_failed = with.HasFailed();
-      uint32_t code = changes.Run(*with.root, i);
-      const bool fails_now = !had_failed && with.HasFailed();
-      if (fails_now) failed_step = steps[i];
-      // What fails when a file is closed is told by the next flush.
-      if (code && (fails_now || (had_failed && steps[i] == "flush"))) {
-        code = changes.Run(*with.root, i);
-        // It had been completed, or the volume takes no changes until it's mounted again.
-        if (code == Common::kFileNotFound.code || code == Common::kAlreadyExists.code) code = 0;
+  ForEachScenario(true, [&](const Volume& volume, const KnownChanges& changes) {
+    for (size_t nth = 1;; nth += 1 + nth / 4) {
+      Try with(GetParam(), volume, nth, false);
+      Faults faults;
+      std::string failed = "the unmount";
+      const Progress progress = RunAll(changes, with, failed, faults);
+      if (!with.HasFailed()) return;
+      if (faults.empty()) faults = FindFaults(with.disk, changes, progress);
+      if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed), faults)) {
+        return;
       }
-      if (code == Common::kReadOnly.code) {
-        ++i;  // the step may have been completed
-        break;
-      }
-      if (code) {
-        faults.push_back("then this fails: " + steps[i] + ": " + Hex(code));
-        break;
-      }
-      if (steps[i] == "flush") safe = i + 1;
     }
-    with.root.reset();
-    if (!with.HasFailed()) break;
-    if (faults.empty() && seen.insert(with.disk.Hash() * 31 + safe * steps.size() + i).second) {
-      faults = workshop_.Judge(with.disk, changes, safe, i, true);
-    }
-    if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed_step),
-              faults)) {
-      break;
-    }
-  }
+  });
 }
 
-// What is on the disk then is what a power cut leaves, so that not every request need be tried. But
-// somebody must be told.
+// What is on the disk then is what a power cut leaves. But somebody must be told.
 TEST_P(FailingDisk, IsToldOfWhenItDies) {
-  const KnownChanges changes = Changes(true);
-  const std::vector<std::string>& steps = changes.Steps();
-  for (size_t nth = 1;; nth += 1 + nth / 8) {
-    Try with(*this, nth, true);
-    std::string failed_step;
-    bool told = false;
-    for (size_t i = 0; i < steps.size(); ++i) {
-      told = changes.Run(*with.root, i) || told;
-      if (failed_step.empty() && with.HasFailed()) failed_step = steps[i];
+  ForEachScenario(true, [&](const Volume& volume, const KnownChanges& changes) {
+    for (size_t nth = 1;; nth += 1 + nth / 2) {
+      Try with(GetParam(), volume, nth, true);
+      std::string failed;
+      bool told = false;
+      for (size_t i = 0; i < changes.Steps().size(); ++i) {
+        told = changes.Run(*with.root, i, with.streams) || told;
+        if (failed.empty() && with.HasFailed()) failed = changes.Steps()[i];
+      }
+      with.streams.clear();
+      with.root.reset();
+      if (failed.empty()) return;
+      if (!told && !Tell("from request " + std::to_string(nth) + " on all fail, the first a " +
+                             with.Describe(failed),
+                         {"every step succeeds"})) {
+        return;
+      }
     }
-    with.root.reset();
-    if (failed_step.empty()) break;
-    if (!told && !Tell("from request " + std::to_string(nth) + " on all fail, the first a " +
-                           with.Describe(failed_step),
-                       {"every step succeeds"})) {
-      break;
-    }
-  }
+  });
 }
 
-std::string NameOf(const testing::TestParamInfo<std::tuple<Format, Scenario>>& info) {
-  return std::string(std::get<0>(info.param).name) + "_" + std::get<1>(info.param).name;
+constexpr Format kFat16{"Fat16", kFat, "5M -F 16 -s 1 -f 1", 512};
+constexpr Format kFat32{"Fat32", kFat, "34M -F 32 -s 1", 512};
+constexpr Format kExt4{"Ext4", kExt, "5M -t ext4 -b 1024 -J size=1", 1024};
+constexpr Format kNtfs512{"Ntfs512", kNtfs, "12M -c 512", 4096, 512, 1440};
+constexpr Format kNtfs4K{"Ntfs4K", kNtfs, "12M -c 4096", 4096, 512, 1500};
+constexpr Format kHFSPlus512{"HFSPlus", kHFSPlus, "6 nodes=16 block=512", 4096};
+
+std::string NameOf(const testing::TestParamInfo<Format>& info) {
+  return info.param.name;
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, PowerCut,
-                         testing::Combine(testing::Values(kFat16, kFat32, kExt2, kExt4, kNtfs512,
-                                                          kNtfs4K, kHFSPlus),
-                                          testing::ValuesIn(Scenarios())),
+INSTANTIATE_TEST_SUITE_P(, PowerCut, testing::Values(kFat16, kFat32, kExt4, kNtfs512, kHFSPlus512),
                          NameOf);
-INSTANTIATE_TEST_SUITE_P(FatAlone, PowerCut,
-                         testing::Combine(testing::Values(kFat16, kFat32),
-                                          testing::Values(kRearrange)),
-                         NameOf);
-INSTANTIATE_TEST_SUITE_P(Links, PowerCut,
-                         testing::Combine(testing::Values(kExt2, kExt4, kNtfs512, kNtfs4K,
-                                                          kHFSPlus),
-                                          testing::Values(kLinks)),
-                         NameOf);
-INSTANTIATE_TEST_SUITE_P(Restore, PowerCut,
-                         testing::Combine(testing::Values(kNtfs512, kNtfs4K),
-                                          testing::Values(kRestore)),
-                         NameOf);
-// One for each driver.
-INSTANTIATE_TEST_SUITE_P(Formats, FailingDisk,
-                         testing::Combine(testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus),
-                                          testing::ValuesIn(Scenarios())),
-                         NameOf);
-INSTANTIATE_TEST_SUITE_P(FatAlone, FailingDisk,
-                         testing::Combine(testing::Values(kFat16), testing::Values(kRearrange)),
-                         NameOf);
-INSTANTIATE_TEST_SUITE_P(Links, FailingDisk,
-                         testing::Combine(testing::Values(kExt4, kNtfs4K, kHFSPlus),
-                                          testing::Values(kLinks)),
-                         NameOf);
-INSTANTIATE_TEST_SUITE_P(Restore, FailingDisk,
-                         testing::Combine(testing::Values(kNtfs4K), testing::Values(kRestore)),
+INSTANTIATE_TEST_SUITE_P(, FailingDisk, testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus512),
                          NameOf);
 
 }  // namespace

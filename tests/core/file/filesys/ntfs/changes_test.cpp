@@ -17,45 +17,6 @@
 namespace {
 
 using Simulated::ChangeAll;
-using Simulated::RandomChanges;
-
-struct Format {
-  const char* name;
-  const char* options;
-  uint32_t block_size = 512;
-  uint32_t largest_file = 200'000;
-};
-
-class ChangedNtfsVolumes : public testing::TestWithParam<Format> {};
-
-// So small that they fill up again and again.
-TEST_P(ChangedNtfsVolumes, AreSoundAndHoldWhatWasDone) {
-  const Format& format = GetParam();
-  NtfsVolume volume(std::string("make ") + format.options, format.block_size);
-  RandomChanges changes(5, {.hard_links = true, .largest_file = format.largest_file});
-  for (int mount = 0; mount < 3; ++mount) {
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      ASSERT_TRUE(root);
-      changes.Run(*root, 200);
-      changes.CompareFiles(*root);
-    }
-    ASSERT_EQ(RunNtfsTools(std::string(RandomChanges::kListTree) +
-                               "cat > v.img; check; extract; list_tree tree",
-                           volume.disk.bytes),
-              changes.Listing());
-  }
-}
-
-constexpr Format kFormats[] = {
-    {"Clusters512", "5M -c 512"},
-    {"Clusters4K", "6M -c 4096"},
-    {"Clusters64K", "12M -c 65536", 512, 400'000},
-    {"Blocks4K", "12M -s 4096 -c 16384", 4096},
-};
-
-INSTANTIATE_TEST_SUITE_P(, ChangedNtfsVolumes, testing::ValuesIn(kFormats),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 constexpr char kTree[] = R"(
     mkdir tree tree/dir; seq 9000 >tree/old; seq 8000 >tree/kept; seq 3000 >tree/new
@@ -307,7 +268,7 @@ TEST(NtfsChanges, KeepEachNameOnAFullDiskWhenThePowerFails) {
     filler->Write(data.data(), uint32_t(data.size()));
     EXPECT_EQ(filler->TakeError().Code(), Common::kDiskFull.code);
   }
-  NtfsVolume cut = volume;
+  const Simulated::MemoryDisk before = volume.disk;
   volume.disk.logs_writes = true;
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
@@ -319,12 +280,13 @@ TEST(NtfsChanges, KeepEachNameOnAFullDiskWhenThePowerFails) {
     many->IOCTL(&request);
     EXPECT_EQ(many->TakeError().Code(), 0u);
   }
-  for (const Simulated::Disk::LoggedWrite& write : volume.disk.log) {
-    cut.disk.bytes.replace(write.offset, write.bytes.size(), write.bytes);
-    const std::unique_ptr<rio_dir> root = cut.Mount();
+  Simulated::CutPower(before, volume.disk.log, [&](Simulated::MemoryDisk& cut, size_t) {
+    const std::unique_ptr<rio_dir> root =
+        ntfs_factory.OpenFileSystemRootInRange(&cut, 0, cut.GetLastBlock() + 1);
     EXPECT_THAT(changes.Faults(Simulated::FoundTree(*root), 0, changes.Steps().size(), {}),
                 testing::IsEmpty());
-  }
+    return true;
+  });
   EXPECT_EQ(RunNtfsTools("cat >v.img; check", volume.disk.bytes), "");
 }
 

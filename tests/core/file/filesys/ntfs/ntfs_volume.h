@@ -11,7 +11,7 @@
 inline constexpr char kSkipped[] = "skip\n";
 
 // Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
-// contents of the folder tree, `check` judges it, and `extract` copies its contents to that folder.
+// contents of the folder tree, `check` judges it, `is_in_use` finds its mark, and `extract` copies its contents to that folder.
 // None needs a mount. `attach` mounts the volume as the folder mnt, and `detach` ends that. Where
 // nothing can be mounted, the script ends there and prints kSkipped only. `link_folder` turns an
 // empty folder of a mounted volume into a junction to C:\dir.
@@ -26,6 +26,15 @@ inline std::string RunNtfsTools(const std::string& script, const std::string& in
       check() {
         ntfsresize -i -f v.img >log 2>&1 || grep -q 'Volume is full' log || fail
         ntfssecaudit -ar v.img >log 2>&1 || fail; grep -q "No errors were found" log || fail
+      }
+      # Whether the volume is marked as in use. A tool reads that only when the copy of the first
+      # records is equal.
+      is_in_use() {
+        number() { od -An -t u$2 -j $1 -N $2 v.img; }
+        cp v.img marked.img
+        dd if=v.img of=marked.img bs=512 count=8 conv=notrunc status=none \
+          skip=$(($(number 13 1) * $(number 48 8))) seek=$(($(number 13 1) * $(number 56 8)))
+        ntfsinfo -f -m marked.img 2>log | grep -q DIRTY
       }
       extract() {
         wimlib-imagex capture v.img t.wim --compress=none --norpfix >log 2>&1 || fail
