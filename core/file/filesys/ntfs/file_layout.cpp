@@ -140,6 +140,7 @@ FileLayout::Usage FileLayout::CountUsage() const {
 }
 
 void FileLayout::Place() {
+  ReturnList();
   for (Part& part : parts_) {
     if (part.record == kNowhere) part.record = FindRoom(part);
   }
@@ -151,6 +152,16 @@ void FileLayout::Place() {
     if (full == usage.end()) return;
     Relieve(full->first);
   }
+}
+
+// A small list of attributes that another system has moved to clusters comes back. There each
+// change would need others, which a full disk hasn't.
+void FileLayout::ReturnList() {
+  const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
+  if (IsMft() || list == parts_.end() || list->IsResident()) return;
+  if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
+  FreeLater(RunsOf(list->bytes).Runs());
+  Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 
 // Files in several records have a list of their attributes, in the first one. What it holds is only

@@ -56,6 +56,7 @@ class FileLayout {
   uint32_t Capacity(uint64_t record) const;
   Usage CountUsage() const;
   void Place();
+  void ReturnList();
   void SizeList();
   void Relieve(uint64_t record);
   bool Move(Part& part);

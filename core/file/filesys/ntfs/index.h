@@ -72,6 +72,7 @@ class ITreeT {
   bool IsNew(uint64_t vcn);
   std::vector<Step> PathTo(uint64_t vcn);
   void MoveKnownBlocks();
+  void LeaveFreeBlocks();
   IndexNode& Edit(uint64_t vcn);
   void InsertEntry(const LooseEntry& entry);
   void InsertAt(std::vector<Step> path, LooseEntry entry, uint64_t subnode);
@@ -107,7 +108,7 @@ class ITreeT {
   IndexNode root_;
   std::map<uint64_t, IndexNode> blocks_;  // by VCN
   std::optional<Change> change_;          // under way
-  uint64_t last_taken_ = 0;  // block
+  uint64_t last_taken_ = 0;               // block
   uint64_t generation_ = 0;
 };
 

@@ -67,6 +67,7 @@ void ITreeT::Run(const std::function<void()>& operation) {
     try {
       operation();
       MoveKnownBlocks();
+      LeaveFreeBlocks();
       for (const uint64_t vcn : change_->dropped) {
         if (!IsNew(vcn)) known.push_back(allocation_->GetPosition(OffsetOf(vcn)));
       }
@@ -136,6 +137,17 @@ void ITreeT::MoveKnownBlocks() {
       Edit(above.vcn).SetSubnode(above.offset, vcn);
     }
   }
+}
+
+// On a full disk a change can still move the blocks on its way down from the root if there's a free
+// one for each. So who takes more blocks than it gives up needs room for these too.
+void ITreeT::LeaveFreeBlocks() {
+  if (change_->created.size() <= change_->dropped.size()) return;
+  const uint64_t last_taken = last_taken_;
+  for (size_t depth = Begin().path.size() - 1; depth; --depth) {
+    change_->dropped.push_back(CreateIndexBuffer());
+  }
+  last_taken_ = last_taken;
 }
 
 IndexNode& ITreeT::Edit(uint64_t vcn) {

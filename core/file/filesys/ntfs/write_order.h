@@ -7,8 +7,8 @@
 // Only the first record of a file changes where it lies. What it leads to is written anew to a free
 // place instead: the records that continue it, the list of its attributes, and each block of its
 // index with those above it. So a file changes in one step, when its record is written, and so does
-// a directory with all its names. What it led to before stays in use until then. Only on a full
-// disk index blocks change where they lie.
+// a directory with all its names. What it led to before stays in use until then. Directories keep
+// free blocks for that. Only where a full disk has none, index blocks change where they lie.
 //
 // A file's record is marked free, its index blocks and its clusters are, only when nothing on the
 // disk leads to them any more.

@@ -244,7 +244,7 @@ TEST(NtfsChanges, StoreSecurityDescriptorsWholeOrNotAtAll) {
   EXPECT_NO_THROW(RunNtfsTools("cat >v.img; check", volume.disk.bytes));
 }
 
-// There the blocks of a directory's index must change where they lie.
+// There the changed blocks of a directory only have the places that it kept free for them.
 TEST(NtfsChanges, KeepEachNameOnAFullDiskWhenThePowerFails) {
   using Simulated::KnownChanges;
   const auto name = [](int number) {
