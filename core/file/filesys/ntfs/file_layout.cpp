@@ -154,11 +154,13 @@ void FileLayout::Place() {
   }
 }
 
-// A small list of attributes that another system has moved to clusters comes back. There each
-// change would need others, which a full disk hasn't.
+// A small list of attributes that another system has moved to clusters comes back: there each
+// change would need others, which a full disk hasn't. Where nothing else can be had it stays, since
+// what makes room for it may need a further record.
 void FileLayout::ReturnList() {
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  if (IsMft() || list == parts_.end() || list->IsResident()) return;
+  if (IsMft() || driver_.ChangesInPlace()) return;
+  if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
   FreeLater(RunsOf(list->bytes).Runs());
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
