@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <random>
 
-#include "core/file/filesys/framework/driver_objects.h"
+#include "core/file/filesys/framework/backup.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
