@@ -217,14 +217,14 @@ std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& 
 }
 
 void FATDriver::FATHandler::Take(uint32_t cluster) {
-  if (Hold(cluster, 1).front().IsWrittenIn(kWriteLinks)) driver_.FlushBuffers();
+  if (Hold(cluster, 1).front().Awaits(kWriteLinks)) driver_.FlushBuffers();
   SetEntry(cluster, kEndOfChain);
 }
 
 void FATDriver::FATHandler::Link(uint32_t last, uint32_t cluster, bool is_new) {
   BufferRef chain = Hold(last, 1).front();
   if (!is_new && chain.FirstBlock() != Hold(cluster, 1).front().FirstBlock()) {
-    if (chain.IsWrittenIn(kWriteTable)) driver_.FlushBuffers();
+    if (chain.Awaits(kWriteTable)) driver_.FlushBuffers();
     chain.Change(kWriteLinks);
   }
   SetEntry(last, cluster);

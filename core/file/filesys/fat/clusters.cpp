@@ -118,7 +118,7 @@ bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
   for (const ClusterRun& run : runs) {
     for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
       const BufferRef cached = FindBuffer(layout_.FirstSector(cluster));
-      if (cached && cached.IsWrittenLast()) return true;
+      if (cached && cached.Awaits(kWriteLast)) return true;
     }
   }
   return false;

@@ -194,7 +194,7 @@ size_t FATDriver::FATDirectory::FindPlace(const std::u16string& name,
   const size_t start = FindRoom(entries.size());
   const BufferRef& cluster = BufferOf(start + entries.size() - 1);
   // Until the list leads there, a check finds them behind its end, and may keep them alone.
-  if (takes && start >= per_buffer_ && cluster.IsWrittenFirst()) driver_.FlushBuffers();
+  if (takes && start >= per_buffer_ && cluster.Awaits(kWriteFirst)) driver_.FlushBuffers();
   driver_.FlushLostName(Id(), HashOf(entries.back().name), cluster);
   driver_.FlushLostName(Id(), HashOf(name), cluster);
   return start;

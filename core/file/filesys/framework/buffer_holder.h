@@ -164,12 +164,10 @@ class FileSystemBufferHolder::BufferRef {
     buffer_->MarkChanged(order);
     return found;
   }
-  bool IsWrittenIn(WriteOrder order) const { return buffer_->dirty && buffer_->order == order; }
-  // Changed, and nothing on the disk leads to it yet.
-  bool IsWrittenFirst() const { return buffer_->dirty && buffer_->order == kWriteFirst; }
-  // Changed, and the disk gets it after all others. What moves here from another run would be in
-  // neither of them for a moment: flush before.
-  bool IsWrittenLast() const { return buffer_->dirty && buffer_->order == kWriteLast; }
+  // Whether it's changed, and goes to the disk in this order. Of kWriteFirst: nothing on the disk
+  // leads to it yet. Of kWriteLast: what moves here from another run would be in neither of them for
+  // a moment, so flush before.
+  bool Awaits(WriteOrder order) const { return buffer_->dirty && buffer_->order == order; }
   // Whether a change for which the order counts can go to the disk there, or only after a flush of
   // earlier ones, which have another place in the order. A new run goes first in any case.
   bool MayGo(WriteOrder wanted) const {

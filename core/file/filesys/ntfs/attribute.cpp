@@ -118,7 +118,7 @@ FileSystemDriver::BufferRef Attribute::GetPiece(uint64_t offset, bool no_read) {
 
 bool Attribute::IsNew(uint64_t offset) {
   const auto piece = driver_.FindBuffer(FindBlock(offset));
-  return piece && piece.IsWrittenFirst();
+  return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
 uint32_t Attribute::Read(uint64_t offset, uint32_t count, void* buffer) {

@@ -326,7 +326,7 @@ bool FileLayout::IsNew(const RunList& runs) const {
   const uint64_t first = runs.Find(0).lcn;
   if (std::ranges::count(taken_, first, &Run::lcn)) return true;
   const auto piece = driver_.FindBuffer(first * driver_.SectorsPerCluster());
-  return piece && piece.IsWrittenFirst();
+  return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
 // By type, name and place in the value, as both a record and the list want it.
