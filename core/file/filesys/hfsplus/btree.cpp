@@ -39,7 +39,6 @@ BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
               header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
           kHere.At());
   Require(uint64_t(Header().total_nodes) * node_size <= Size(), kHere.At());
-  root_on_disk_ = Header().root_node;
 }
 
 const HeaderRecord& BTree::Header() const {
@@ -126,9 +125,14 @@ RecordPosition BTree::FindRecord(Bytes key) {
   return position && CompareKeys(position.Key(), key) == 0 ? position : RecordPosition();
 }
 
+// After a power cut a leaf can still have records that are in another one now, so the index has the
+// last word.
 RecordPosition BTree::GetNextFor(const RecordPosition& position) {
-  if (position.index + 1 < position.node->NumRecords()) return {position.node, position.index + 1};
-  return FirstBehind(*position.node);
+  const uint32_t next = position.index + 1;
+  const RecordPosition found = next < position.node->NumRecords()
+                                   ? RecordPosition{position.node, next}
+                                   : FirstBehind(*position.node);
+  return found ? FindPositionByKey(found.Key()) : found;
 }
 
 // The first record that the leaves behind this one have behind its own. Since each of them ends

@@ -46,11 +46,6 @@ class BTree : public SpecialFile {
 
   // --- Changes. They stay in memory until Flush.
 
-  // A power cut can come between any two nodes that a flush writes. Then each leaf is there as it
-  // was or as it is, and all records are found by the old index and by the new one. That holds as
-  // long as a leaf gets only keys that the old index looks for there, and none goes between two
-  // flushes that bring records too. So the next two may flush first.
-
   // Makes sure that so many records can be added or deleted without more room on the disk. Raises
   // kDiskFull when there is none.
   void Reserve(uint32_t records);
@@ -69,18 +64,17 @@ class BTree : public SpecialFile {
   // it halfway.
   std::vector<NodeRef> Hold(Bytes key);
   std::vector<NodeRef> Hold(const Keys& keys);
-  // Whether one write brings changes at both keys to the disk.
-  bool AreInOneLeaf(Bytes a, Bytes b) { return FindPath(a).front() == FindPath(b).front(); }
-  // For a change of both that begins with a flush: sees to it that the disk has the first one
-  // before the other.
-  void WriteBefore(Bytes first, Bytes last);
   // For a record whose data may get longer, or whose key gets another spelling.
   void ReplaceRecord(Bytes key, Bytes data);
 
   bool IsChanged() const { return changed_nodes_ || (header_node_ && header_node_->change); }
   // Write the changed nodes. The file can't be read if its header node counts more nodes than the
   // volume header on the disk has room for, so Flush comes behind that.
-  void FlushNewNodes() { FlushNodes(NodeBlock::kNew); }
+  //
+  // A power cut can come between any two nodes. Then the index alone still leads to each record
+  // that stayed, as other systems look for it. A record that moves must be on the disk at its new
+  // place before it leaves the old one: that takes a flush in between.
+  void FlushNewNodes();
   void Flush();
   // A node that the disk names no more.
   void FreeUnusedNode(uint32_t index);
@@ -108,12 +102,6 @@ class BTree : public SpecialFile {
   virtual bool IsKeyValid(Bytes key) const = 0;
 
  private:
-  struct KeyOrder {
-    using is_transparent = void;
-    const BTree& tree;
-    bool operator()(Bytes a, Bytes b) const { return tree.CompareKeys(a, b) < 0; }
-  };
-  using OldFirst = std::pair<const std::vector<uint8_t>, uint32_t>;
   using Path = std::vector<NodeRef>;  // from a leaf up to the root, and other nodes behind it
 
   NodeRef Node(uint32_t index);
@@ -126,9 +114,6 @@ class BTree : public SpecialFile {
   void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
   void MarkWritten(NodeBlock& node);
   Path FindPath(Bytes key);
-  const OldFirst* FindOldFirst(Bytes key) const;
-  uint32_t OldLeafFor(Bytes key, const NodeBlock& leaf) const;
-  bool MustStay(const NodeBlock& leaf) const;
   void LoadNeighbours(Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
   NodeRef SplitNode(NodeBlock& node, uint32_t index, Bytes record);
@@ -141,7 +126,8 @@ class BTree : public SpecialFile {
 
   NodeRef AddNode(NodeKind kind, uint32_t height);
   void FreeNode(NodeBlock& node);
-  void FlushNodes(NodeBlock::Change change);
+  template <class IsWanted>
+  void FlushNodes(IsWanted&& is_wanted);
   uint32_t TakeFreeNode();
   bool SetInBTreeMap(uint32_t index, bool used);
   void LoadBTreeMap();
@@ -154,10 +140,6 @@ class BTree : public SpecialFile {
   LRUList<NodeBlock>::Head recent_nodes_;  // the unchanged ones
   size_t changed_nodes_ = 0;
   uint64_t changes_ = 0;
-  uint32_t root_on_disk_ = 0;  // as the header node there says
-  // With which keys the disk's index knows the leaves that have lost their first record since a
-  // flush, and which these are or were.
-  std::map<std::vector<uint8_t>, uint32_t, KeyOrder> old_first_keys_{KeyOrder{*this}};
 
   std::vector<NodeRef> map_nodes_;  // which hold the map of used nodes; known after a change
   uint32_t next_free_node_ = 0;     // where to look for one

@@ -73,26 +73,7 @@ BTree::Path BTree::FindPath(Bytes key) {
         kHere.At());
   }
   std::reverse(path.begin(), path.end());
-  const NodeBlock& leaf = *path.front();
-  if (leaf.Descriptor().next && OldLeafFor(key, leaf) == leaf.Descriptor().next) {
-    const NodeRef next = Node(leaf.Descriptor().next, 1);
-    return FindPath(next->RecordKey(0));
-  }
   return path;
-}
-
-// The last one that isn't behind the key, or null.
-const BTree::OldFirst* BTree::FindOldFirst(Bytes key) const {
-  const auto behind = old_first_keys_.upper_bound(key);
-  return behind == old_first_keys_.begin() ? nullptr : &*std::prev(behind);
-}
-
-// Where the disk's index looks for a key that comes behind all of this leaf: 0 when it's here.
-uint32_t BTree::OldLeafFor(Bytes key, const NodeBlock& leaf) const {
-  const OldFirst* old = FindOldFirst(key);
-  const uint32_t count = leaf.NumRecords();
-  if (!old || FirstRecord(leaf, key, false) < count) return 0;
-  return CompareKeys(old->first, leaf.RecordKey(count - 1)) > 0 ? old->second : 0;
 }
 
 // Brings into memory what a change may reach beside the path, so that no disk error stops it
@@ -110,8 +91,6 @@ void BTree::LoadNeighbours(Path& path) {
 std::vector<NodeRef> BTree::Hold(Bytes key) {
   if (!header_node_) return {};
   Path path = FindPath(key);
-  // That leaf has gone, and only a new index leads here.
-  if (!path.empty() && OldLeafFor(key, *path.front())) driver_.FlushBuffers();
   LoadNeighbours(path);
   return path;
 }
@@ -120,10 +99,6 @@ std::vector<NodeRef> BTree::Hold(const Keys& keys) {
   std::vector<NodeRef> held;
   for (const auto& key : keys) std::ranges::move(Hold(Bytes(key)), std::back_inserter(held));
   return held;
-}
-
-void BTree::WriteBefore(Bytes first, Bytes last) {
-  if (!AreInOneLeaf(first, last)) MarkChanged(*FindPath(last).front(), NodeBlock::kLosing);
 }
 
 void BTree::ReplaceRecord(Bytes key, Bytes data) {
@@ -165,13 +140,7 @@ void BTree::DeleteRecord(Bytes key) {
   NodeBlock& leaf = *path.front();
   const uint32_t index = FirstRecord(leaf, key, false);
   Require(index < leaf.NumRecords() && CompareKeys(leaf.RecordKey(index), key) == 0, kHere.At());
-  if (index == 0) {
-    LoadNeighbours(path);
-    const OldFirst* old = FindOldFirst(key);
-    if (leaf.change != NodeBlock::kNew && !(old && old->second == leaf.Index())) {
-      old_first_keys_.emplace(FirstKey(leaf), leaf.Index());
-    }
-  }
+  if (index == 0) LoadNeighbours(path);
   RemoveRecord(leaf, index);
   DropEmptyRoots();
   ChangeHeader().leaf_records -= 1;
@@ -274,8 +243,7 @@ void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
 
-// Removes a node with its last record. What others took from it must be there before the leaf in
-// front of it leads past it.
+// Removes a node with its last record.
 void BTree::RemoveNode(NodeBlock& node) {
   const NodeDescriptor descriptor = node.Descriptor();
   HeaderRecord& header = ChangeHeader();
@@ -283,7 +251,7 @@ void BTree::RemoveNode(NodeBlock& node) {
   if (node.Index() != header.root_node) parent = FindParent(node, node.RecordKey(0));
   if (descriptor.previous) {
     const NodeRef previous = Node(descriptor.previous);
-    MarkChanged(*previous, std::max(node.change, NodeBlock::kChanged));
+    MarkChanged(*previous);
     previous->ChangeDescriptor().next = descriptor.next;
   } else if (descriptor.kind == kLeafNode) {
     header.first_leaf_node = descriptor.next;

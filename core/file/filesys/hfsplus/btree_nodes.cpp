@@ -13,7 +13,6 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_nodes"};
 
 constexpr uint32_t kRecordOfHeader = 2;  // with the map's beginning
-constexpr uint32_t kBehindRoot = sizeof(NodeDescriptor) + offsetof(HeaderRecord, leaf_records);
 
 Bytes MapPart(const NodeBlock& node) {
   return node.NodeRecord(node.Descriptor().kind == kHeaderNode ? kRecordOfHeader : 0);
@@ -32,9 +31,7 @@ void BTree::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     node.unlink();
     ++changed_nodes_;
   }
-  if (node.change == NodeBlock::kNew) return;
-  if (change != NodeBlock::kNew && node.Descriptor().kind == kIndexNode) change = NodeBlock::kIndex;
-  node.change = std::max(node.change, change);
+  if (node.change != NodeBlock::kNew) node.change = change;
 }
 
 void BTree::MarkWritten(NodeBlock& node) {
@@ -121,13 +118,6 @@ void BTree::ReserveNodes(uint32_t nodes) {
   while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
 }
 
-// Until a flush: the disk's index knows the leaf, and others are reached or ordered through it.
-bool BTree::MustStay(const NodeBlock& leaf) const {
-  const auto next = nodes_.find(leaf.Descriptor().next);
-  const bool was_split = next != nodes_.end() && next->second->change == NodeBlock::kNew;
-  return leaf.change == NodeBlock::kLosing || (leaf.change != NodeBlock::kNew && was_split);
-}
-
 // Where a node loses its first record, the index gets the key of the next one. That can be longer
 // and split the index node, which the level above feels in turn. Each of the other removals may
 // come before and do the same to the same nodes.
@@ -137,9 +127,7 @@ void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
   for (const auto& key : keys) {
     const Path path = FindPath(key);
     if (path.empty()) continue;
-    const NodeBlock& leaf = *path.front();
-    if (leaf.NumRecords() <= removals && MustStay(leaf)) driver_.FlushBuffers();
-    uint32_t index = FirstRecord(leaf, key, false);
+    uint32_t index = FirstRecord(*path.front(), key, false);
     size_t longest = 0;  // of the keys that may come up
     bool splits = false;
     for (size_t level = 1; level < path.size() && (splits || index < removals); ++level) {
@@ -237,37 +225,37 @@ void BTree::AddMapNode(uint32_t first) {
   map_nodes_.push_back(&added);
 }
 
-void BTree::FlushNodes(NodeBlock::Change change) {
+template <class IsWanted>
+void BTree::FlushNodes(IsWanted&& is_wanted) {
   if (changed_nodes_ == 0) return;
   for (auto& [index, node] : nodes_) {
-    if (node->change != change) continue;
+    if (node->change == NodeBlock::kNone || !is_wanted(*node)) continue;
     Write(node->Data(), uint64_t(index) * node->Size(), node->Size());
     MarkWritten(*node);
   }
 }
 
-// The header node counts the new nodes, so it comes before what leads to them. But a new root
-// belongs to the index. A search that the index leads too far to the left goes on in the next
-// leaves, so the nodes of one stage need no order.
+void BTree::FlushNewNodes() {
+  FlushNodes([](const NodeBlock& node) { return node.change == NodeBlock::kNew; });
+}
+
+// What leads to a node comes behind it, if it's new, and else before it: a node that was split
+// keeps its records on the disk until the one above leads to their new place. The header node and
+// the map count the new nodes, and a new root stands there.
 void BTree::Flush() {
   if (!header_node_) return;
   FlushNewNodes();
   if (header_node_->change != NodeBlock::kNone) {
-    const bool has_new_root = Header().root_node != root_on_disk_;
-    const uint32_t start = has_new_root ? kBehindRoot : 0;
-    Write(header_node_->Data() + start, start, header_node_->Size() - start);
-    header_node_->change = has_new_root ? NodeBlock::kIndex : NodeBlock::kNone;
-  }
-  for (const auto change : {NodeBlock::kChanged, NodeBlock::kLosing, NodeBlock::kIndex}) {
-    if (!IsChanged()) break;
     driver_.FinishWrites();
-    FlushNodes(change);
-    if (header_node_->change != change) continue;
     Write(header_node_->Data(), 0, header_node_->Size());
     header_node_->change = NodeBlock::kNone;
-    root_on_disk_ = Header().root_node;
   }
-  old_first_keys_.clear();
+  const auto flush_level = [&](uint32_t height) {
+    if (IsChanged()) driver_.FinishWrites();
+    FlushNodes([&](const NodeBlock& node) { return node.Descriptor().height == height; });
+  };
+  flush_level(0);
+  for (uint32_t height = Header().tree_depth; height != 0; --height) flush_level(height);
 }
 
 }  // namespace hfsplus

@@ -83,6 +83,23 @@ CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
   return record;
 }
 
+// Makes what the disk must get one after the other, since a power cut can come in between. When it
+// refuses a step, that and those before are taken back.
+void CatalogFile::MakeInOrder(const std::vector<Step>& steps) {
+  for (auto step = steps.begin();;) {
+    driver_.Complete(step->change);
+    if (++step == steps.end()) return;
+    try {
+      driver_.FlushBuffers();
+    } catch (...) {
+      driver_.Complete([&] {
+        while (step != steps.begin()) (--step)->undo();
+      });
+      throw;
+    }
+  }
+}
+
 uint32_t CatalogFile::DefineNextFreeID() {
   uint32_t id = driver_.Header()->next_catalog_id;
   Require(id >= kFirstUserId, kHere.At());
@@ -133,19 +150,27 @@ std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t 
   return held;
 }
 
-void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
+// The record under this name, without the one under its number.
+void CatalogFile::AddName(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
-  AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
   CountEntry(place.parent_id, record, 1);
 }
 
-void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
-  const std::vector<uint8_t> key = MakeCatalogKey(place.parent_id, place.name);
-  const std::vector<uint8_t> thread_key = MakeCatalogKey(record.id, u"");
-  Require(FindRecord(key) && FindRecord(thread_key), kHere.At());
-  DeleteRecord(key);
-  DeleteRecord(thread_key);
+void CatalogFile::DeleteName(const CatalogPlace& place, const CatalogFileRecord& record) {
+  DeleteRecord(MakeCatalogKey(place.parent_id, place.name));
   CountEntry(place.parent_id, record, -1);
+}
+
+void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
+  AddName(place, record);
+  AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
+}
+
+void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
+  const std::vector<uint8_t> thread_key = MakeCatalogKey(record.id, u"");
+  Require(FindByName(place.parent_id, place.name) && FindRecord(thread_key), kHere.At());
+  DeleteName(place, record);
+  DeleteRecord(thread_key);
 }
 
 // What a new record lacks until it's known where it goes.
@@ -164,22 +189,9 @@ void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
-// The old place goes next.
-void CatalogFile::AddPlace(const CatalogPlace& place, const CatalogFileRecord& record) {
-  AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
+// Other systems find a file by its number, too, and so by the place that its thread record tells.
+void CatalogFile::SetPlace(const CatalogFileRecord& record, const CatalogPlace& place) {
   ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
-  CountEntry(place.parent_id, record, 1);
-}
-
-// Writes the heir's record over the old one.
-void CatalogFile::GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir) {
-  const CatalogFileRecord record = CopyRecord(FindByName(heir.parent_id, heir.name));
-  ReplaceRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
-  DeleteRecord(MakeCatalogKey(heir.parent_id, heir.name));
-  DeleteRecord(MakeCatalogKey(old_id, u""));
-  ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, false));
-  CountEntry(heir.parent_id, record, -1);
-  CountEntry(place.parent_id, record, 0);
 }
 
 // The blocks of files that are about to go, checked.
@@ -221,9 +233,7 @@ std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
   }
   if (heir) {
     hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
-    WriteBefore(keys.front(), MakeCatalogKey(heir->parent_id, heir->name));
   }
-  if (files.size() == 2) WriteBefore(keys[0], keys[kPair]);
   return held;
 }
 
@@ -234,8 +244,8 @@ void CatalogFile::DeleteContents(CatalogFileRecord record) {
   driver_.ExtentsOverflow().SaveExtents(record.id, kResourceFork, {}, record.resource_fork);
 }
 
-// The file behind hard links goes with the last of them. A flush comes first where the disk must
-// get one thing before another, also what a name leads to before the name.
+// The file behind hard links goes with the last of them. The flush comes first so that the disk has
+// all that the name is about to lead to, or the file's other names.
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
                          const CatalogPlace* heir) {
   if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
@@ -250,39 +260,61 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   }
   const ExtentsArray blocks = BlocksOf(gone);
   const auto held = HoldToRemove(gone, heir);
-  driver_.Complete([&] {
-    if (file && gone.size() == 1) CountLink(*file, -1);
-    for (const auto& [gone_place, gone_record] : gone) {
-      if (heir && gone_record.id == record.id) {
-        GiveName(gone_place, gone_record.id, *heir);
-      } else {
-        DeleteEntry(gone_place, gone_record);
-      }
-      DeleteContents(gone_record);
+  const auto remove_nameless = [&] {
+    if (gone.size() == 2) {
+      DeleteEntry(gone[1].first, gone[1].second);
+    } else if (file) {
+      CountLink(*file, -1);
     }
+    for (const auto& [gone_place, gone_record] : gone) DeleteContents(gone_record);
     driver_.FreeBlocksLater(blocks);
-  });
+  };
+  const auto remove_name = [&] { DeleteEntry(place, record); };
+  if (heir) {
+    GiveName(place, record, *heir, remove_nameless);
+  } else if (gone.size() == 2) {
+    MakeInOrder({{remove_name, [&] { AddEntry(place, record); }}, {remove_nameless}});
+  } else {
+    driver_.Complete([&] {
+      remove_name();
+      remove_nameless();
+    });
+  }
+}
+
+// The heir's record takes the place of the old one, which goes with the heir's own name.
+void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& record,
+                           const CatalogPlace& heir, const std::function<void()>& remove) {
+  const CatalogFileRecord taker = CopyRecord(FindByName(heir.parent_id, heir.name));
+  const std::vector<uint8_t> key = MakeCatalogKey(place.parent_id, place.name);
+  MakeInOrder(
+      {{[&] { ReplaceRecord(key, DataOf(taker)); }, [&] { ReplaceRecord(key, DataOf(record)); }},
+       {[&] { SetPlace(taker, place); }, [&] { SetPlace(taker, heir); }},
+       {[&] {
+         DeleteName(heir, taker);
+         DeleteRecord(MakeCatalogKey(record.id, u""));
+         CountEntry(place.parent_id, taker, 0);
+         remove();
+       }}});
 }
 
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
-  Reserve(2 * kPair);
+  Reserve(3 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
   const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
-  if (!AreInOneLeaf(key, new_key)) driver_.FlushBuffers();
   const auto held = HoldEntry(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
-  WriteBefore(new_key, key);
-  driver_.Complete([&] {
-    if (CompareKeys(key, new_key) == 0) {
+  if (CompareKeys(key, new_key) == 0) {
+    return driver_.Complete([&] {
       ReplaceRecord(new_key, DataOf(record));
-      ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(to, IsFolder(record)));
-      return CountEntry(to.parent_id, record, 0);
-    }
-    AddPlace(to, record);
-    DeleteRecord(key);
-    CountEntry(from.parent_id, record, -1);
-  });
+      SetPlace(record, to);
+      CountEntry(to.parent_id, record, 0);
+    });
+  }
+  MakeInOrder({{[&] { AddName(to, record); }, [&] { DeleteName(to, record); }},
+               {[&] { SetPlace(record, to); }, [&] { SetPlace(record, from); }},
+               {[&] { DeleteName(from, record); }}});
 }
 
 uint32_t CatalogFile::MakePrivateDataDirectory() {
@@ -306,13 +338,20 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   driver_.FlushBuffers();
   const auto held = HoldEntry(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
-  WriteBefore(MakeCatalogKey(folder, new_place.name), MakeCatalogKey(place.parent_id, place.name));
-  driver_.Complete([&] {
-    AddPlace(new_place, file);
-    ReplaceRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(link));
-    AddRecord(MakeCatalogKey(link.id, u""), MakeThread(place, false));
-    CountEntry(place.parent_id, link, 0);
-  });
+  const std::vector<uint8_t> thread_key = MakeCatalogKey(link.id, u"");
+  MakeInOrder({{[&] {
+                  AddName(new_place, file);
+                  AddRecord(thread_key, MakeThread(place, false));
+                },
+                [&] {
+                  DeleteRecord(thread_key);
+                  DeleteName(new_place, file);
+                }},
+               {[&] { SetPlace(file, new_place); }, [&] { SetPlace(file, place); }},
+               {[&] {
+                 ReplaceRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(link));
+                 CountEntry(place.parent_id, link, 0);
+               }}});
   return link;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "core/file/filesys/hfsplus/btree.h"
@@ -55,17 +56,25 @@ class CatalogFile : public BTree {
 
  private:
   using Entry = std::pair<CatalogPlace, CatalogFileRecord>;
+  struct Step {
+    std::function<void()> change;
+    std::function<void()> undo = {};
+  };
 
   int CompareKeys(Bytes a, Bytes b) const override;
   bool IsKeyValid(Bytes key) const override;
 
+  void MakeInOrder(const std::vector<Step>& steps);
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
+  void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
+  void DeleteName(const CatalogPlace& place, const CatalogFileRecord& record);
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
-  void AddPlace(const CatalogPlace& place, const CatalogFileRecord& record);
+  void SetPlace(const CatalogFileRecord& record, const CatalogPlace& place);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);
-  void GiveName(const CatalogPlace& place, uint32_t old_id, const CatalogPlace& heir);
+  void GiveName(const CatalogPlace& place, const CatalogFileRecord& record,
+                const CatalogPlace& heir, const std::function<void()>& remove);
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
   void CountLink(CatalogFileRecord file, int32_t change);
   ExtentsArray BlocksOf(const std::vector<Entry>& files);

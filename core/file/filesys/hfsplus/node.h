@@ -48,12 +48,7 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   void InsertRecord(uint32_t i, Bytes record);
   void DeleteRecord(uint32_t i);
 
-  // In which order a flush writes the nodes, see BTree::Reserve:
-  // - those that nothing on the disk leads to;
-  // - leaves, since those that were split lead to the new ones;
-  // - leaves that lose what others take over;
-  // - the index.
-  enum Change { kNone, kNew, kChanged, kLosing, kIndex };
+  enum Change { kNone, kNew, kChanged };  // nothing on the disk leads to a new one
   Change change = kNone;
 
  private:

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
+#include "tests/core/file/filesys/hfsplus/indexed_catalog.h"
 #include "tests/simulated/known_changes.h"
 
 namespace {
@@ -118,7 +119,15 @@ TEST_P(CutHFSPlusVolumes, HaveAllFiles) {
   const KnownChanges first({}, GetParam().first_steps);
   run(first)(volume);
   const KnownChanges changes(first.Before(first.Steps().size()), GetParam().steps);
+  HFSPlusVolume changed = volume;
+  run(changes)(changed);
+  const std::set<uint32_t> before = IndexedCatalog(volume).Ids();
+  const std::set<uint32_t> after = IndexedCatalog(changed).Ids();
   CutPower(volume, run(changes), [&](HFSPlusVolume& cut, const std::string& when) {
+    const std::set<uint32_t> found = IndexedCatalog(cut).Ids();
+    for (const uint32_t id : before) {
+      EXPECT_TRUE(found.contains(id) || !after.contains(id)) << id << " isn't found " << when;
+    }
     const std::unique_ptr<rio_dir> root = cut.Mount();
     ASSERT_TRUE(root) << when;
     const auto faults = changes.Faults(FoundTree(*root), 0, changes.Steps().size(), {});
