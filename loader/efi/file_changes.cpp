@@ -50,6 +50,17 @@ bool AreSame(std::u16string path, std::u16string other) {
   return path == other;
 }
 
+// For a file that the job deletes. Read-only ones, such as those copied from a CD, are no
+// exception.
+std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
+  auto file = OpenLoaderEfiFile(path, kReadFile);
+  const uint64_t attributes = file->GetAttributes();
+  if (attributes & efi::kFileAttributeReadOnly)
+    file->SetAttributes(attributes & ~efi::kFileAttributeReadOnly);
+  file.reset();
+  return OpenLoaderEfiFile(path, kUpdateFile);
+}
+
 // Writes all of `content` to the disk.
 void Write(ri_file& content, EfiFile& file) {
   content.Rewind();
@@ -145,7 +156,7 @@ void DeleteFile(const std::u16string& path) {
 
 void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
-  const auto content = OpenLoaderEfiFile(source, kUpdateFile);
+  const auto content = OpenToDelete(source);
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
   if (FileExists(target)) {
@@ -153,7 +164,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     // loses a file that it can't rename.
     path = GetVolumePath(target);
     if (AreSame(path, GetVolumePath(source))) return;
-    old = OpenLoaderEfiFile(target, kUpdateFile);
+    old = OpenToDelete(target);
   }
 
   try {

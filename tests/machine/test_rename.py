@@ -50,6 +50,7 @@ class Rename(LoaderTest):
                 ("Long Folder\\file", "EFI\\..\\Long Folder\\file")
             ],
             files)
+        run("mattrib", "-i", self.disk, "+r", "::/large", "::/old")
         self.note_free_clusters(10)
         machine = self.start(self.disk)
         machine.wait_for("UEFI Interactive Shell")
