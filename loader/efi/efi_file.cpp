@@ -120,4 +120,14 @@ void EfiFile::Resize(uint64_t size) {
   Redescribe(file_, description, kHere.At(), Common::kDiskFull);
 }
 
+uint64_t EfiFile::GetAttributes() {
+  return Describe(file_, kHere.At()).attributes;
+}
+
+void EfiFile::SetAttributes(uint64_t attributes) {
+  FileDescription description = Describe(file_, kHere.At());
+  description.attributes = attributes;
+  Redescribe(file_, description, kHere.At(), Common::kWriteFailed);
+}
+
 }  // namespace EfiLoader

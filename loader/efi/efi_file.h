@@ -25,6 +25,8 @@ class EfiFile : public rio_file {
   void Delete();                            // afterwards the stream has no file
   void Rename(const std::u16string& name);  // within its folder
   void Resize(uint64_t size);               // without room for it, nothing changes
+  uint64_t GetAttributes();
+  void SetAttributes(uint64_t attributes);  // also those of a file that was opened for reading
 
  private:
   bool Checks();

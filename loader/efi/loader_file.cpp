@@ -15,9 +15,10 @@ constexpr uint32_t kNotFound = 0x10D00E;  // the disk layer's code for the firmw
 
 std::unique_ptr<EfiFile> OpenLoaderFileUsingFileSystemProtocol(efi::Handle device,
                                                                const std::u16string& path,
-                                                               uint64_t mode) {
+                                                               uint64_t mode,
+                                                               uint64_t attributes = 0) {
   const auto at = kHere.At();
-  OwnedFile file = OpenIn(OpenVolume(device, at), path, mode, at);
+  OwnedFile file = OpenIn(OpenVolume(device, at), path, mode, at, attributes);
   if (Describe(file, at).attributes & efi::kFileAttributeDirectory)
     throw Common::Error(at, Common::kOpenFailed);
   return std::make_unique<EfiFile>(std::move(file));
@@ -89,11 +90,12 @@ std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path) {
   ThrowNamed(path, failure, kHere.At());
 }
 
-std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode) {
+std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode,
+                                           uint64_t attributes) {
   if (path.empty()) throw Common::Error(kHere.At(), Common::kOpenFailed);
   const efi::Handle device = GetImageProtocol()->DeviceHandle;
   try {
-    return OpenLoaderFileUsingFileSystemProtocol(device, path, mode);
+    return OpenLoaderFileUsingFileSystemProtocol(device, path, mode, attributes);
   } catch (const Common::Error& failure) {
     ThrowNamed(path, failure, kHere.At());
   }

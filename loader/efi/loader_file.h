@@ -16,11 +16,12 @@ namespace EfiLoader {
 std::unique_ptr<ri_file> OpenLoaderFile(const std::u16string& path);
 
 // Through the firmware's file system only, the one way to write. A file that exists keeps its
-// content with every mode.
+// content and attributes with every mode.
 inline constexpr uint64_t kReadFile = efi::kFileModeRead;
 inline constexpr uint64_t kUpdateFile = efi::kFileModeRead | efi::kFileModeWrite;
 inline constexpr uint64_t kCreateFile = kUpdateFile | efi::kFileModeCreate;
-std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode);
+std::unique_ptr<EfiFile> OpenLoaderEfiFile(const std::u16string& path, uint64_t mode,
+                                           uint64_t attributes = 0);
 
 // False only when the volume says that there is none; any other doubt is thrown.
 bool FileExists(const std::u16string& path);

@@ -19,9 +19,9 @@ OwnedFile OpenVolume(efi::Handle device, const Common::ErrorLocation& at) {
 }
 
 OwnedFile OpenIn(const OwnedFile& folder, const std::u16string& path, uint64_t mode,
-                 const Common::ErrorLocation& at) {
+                 const Common::ErrorLocation& at, uint64_t attributes) {
   efi::File* file = nullptr;
-  const efi::Status status = folder->Open(folder.get(), &file, path.c_str(), mode, 0);
+  const efi::Status status = folder->Open(folder.get(), &file, path.c_str(), mode, attributes);
   CheckObject(status, file, at, Common::kOpenFailed);
   return OwnedFile(file);
 }

@@ -18,8 +18,9 @@ using OwnedFile = std::unique_ptr<efi::File, FileCloser>;
 
 OwnedFile OpenVolume(efi::Handle device, const Common::ErrorLocation& at);  // its root folder
 
+// The attributes are those of a file that this makes.
 OwnedFile OpenIn(const OwnedFile& folder, const std::u16string& path, uint64_t mode,
-                 const Common::ErrorLocation& at);
+                 const Common::ErrorLocation& at, uint64_t attributes = 0);
 
 struct FileDescription {
   uint64_t attributes;
@@ -29,7 +30,7 @@ struct FileDescription {
 
 FileDescription Describe(const OwnedFile& file, const Common::ErrorLocation& at);
 
-// Gives the file the described size, and the name, in the folder where it is.
+// Gives the file the described attributes, size, and name, in the folder where it is.
 void Redescribe(const OwnedFile& file, const FileDescription& description,
                 const Common::ErrorLocation& at, const Common::Failure& failure);
 

@@ -50,6 +50,7 @@ class Rename(LoaderTest):
                 ("Long Folder\\file", "EFI\\..\\Long Folder\\file")
             ],
             files)
+        run("mattrib", "-i", self.disk, "+r", "::/large", "::/old")
         self.note_free_clusters(10)
         machine = self.start(self.disk)
         machine.wait_for("UEFI Interactive Shell")
@@ -86,9 +87,10 @@ class Rename(LoaderTest):
         self.check_disk(self.start(self.disk))
         self.check_files({"EFI/old": new[:-1], "USUAL.EFI": new})
 
-    def test_a_power_cut_at_any_moment_leaves_the_new_file_whole(self):
+    def test_a_power_cut_at_any_moment_leaves_the_new_file_whole_and_the_next_start_goes_on(self):
         new, old = os.urandom(300_000), os.urandom(200_000)
-        self.make_disk_for([("new", "EFI\\old")], {"new": new, "EFI/old": old})
+        own = b"somebody's own"
+        self.make_disk_for([("new", "EFI\\old")], {"new": new, "EFI/old": old, "EFI/vantrel.0": own})
         before = shutil.copyfile(self.disk, self.folder / "before")
         log = self.folder / "log"
         self.check_disk(self.start(Disk(self.disk, log=log)))
@@ -100,9 +102,22 @@ class Rename(LoaderTest):
                 return None
 
         targets = []
+        cuts = {}
         for _ in replay(log, before):
             targets.append({old: "old", new: "new"}.get(read("EFI/old"), "neither"))
             self.assertTrue(targets[-1] == "new" or read("new") == new)
+            if (copy := read("EFI/vantrel.1")) is not None:
+                moment = (targets[-1], "whole copy" if copy == new else "part")
+                if moment not in cuts:
+                    cuts[moment] = shutil.copyfile(before, self.folder / "-".join(moment))
         # The name is free only while one file is deleted and the other one renamed.
         self.assertEqual(list(dict.fromkeys(targets)), ["old", "neither", "new"])
         self.assertLess(targets.count("neither"), 5)
+
+        self.assertEqual(list(cuts), [("old", "part"), ("old", "whole copy"),
+                                      ("neither", "whole copy")])
+        for self.disk in cuts.values():
+            self.check_disk(self.start(self.disk))
+            self.check_files({"EFI/old": new, "EFI/vantrel.0": own})
+            self.assertNotIn("::/EFI/vantrel.1", self.file_names("EFI"))
+            self.assertNotIn("::/new", self.file_names(""))
