@@ -9,6 +9,7 @@
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/extfs/file.h"
 #include "core/file/filesys/extfs/hashed_index.h"
+#include "core/file/filesys/extfs/write_order.h"
 
 // What changes a directory. Each operation first does all that can fail, and names or forgets a
 // file at the end, in blocks that it holds already.

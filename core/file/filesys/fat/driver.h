@@ -24,24 +24,8 @@ struct FreeRun {
   uint32_t cursor = 2;
 };
 
-// Reads and changes FAT12, FAT16 and FAT32 volumes.
-//
-// After a power cut a check can repair the volume, and nothing is lost that nobody changed. For
-// that the changes reach the disk in this order:
-// 1. File data, and the directory clusters that nothing leads to yet.
-// 2. The table. Chains get longer there, by clusters that are taken before, but none becomes free.
-// 3. The directories.
-// 4. The directory clusters that an entry has left for another one. With both entries, a check
-//    keeps one of them.
-// 5. What nothing leads to any more: clusters become free in the table.
-//
-// Many volumes are used on without a check, and that does no harm, except between 3 and 4: whoever
-// removes one of the two entries destroys the other one's file. So FAT16 and FAT32 volumes are
-// marked as in use from the first change until all is on the disk.
-//
-// Where a check finds a short name twice in a directory, it destroys what lies between. So a name
-// that moves to another cluster is gone from its old one before, the long one too, or the file gets
-// another short name.
+// Reads and changes FAT12, FAT16 and FAT32 volumes. What a power cut leaves of them, write_order.h
+// tells.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -100,8 +84,6 @@ class FATDriver : public FileSystemDriverWindows {
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 
  private:
-  enum Freed : uint32_t { kFreedNameParts, kFreedClusters };
-
   uint32_t GetAvailableClusters();
   void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);

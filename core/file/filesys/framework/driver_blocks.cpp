@@ -88,7 +88,7 @@ void FileSystemDriver::WriteBack() {
 }
 
 void FileSystemDriver::WriteBuffers() {
-  std::bitset<kWriteLast + 1> orders;
+  std::bitset<kWriteLosers + 1> orders;
   for (const auto& [block, buffer] : buffers_) {
     if (buffer->dirty) orders.set(buffer->order);
   }
@@ -132,19 +132,19 @@ void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, u
 
 void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
   if (taker.FirstBlock() == loser.FirstBlock()) return;
-  if (!taker.MayGo(kWriteBeforeLast) || !loser.MayGo(kWriteLast)) FlushBuffers();
-  taker.Change(kWriteBeforeLast);
-  loser.Change(kWriteLast);
+  if (!taker.MayGo(kWriteTakers) || !loser.MayGo(kWriteLosers)) FlushBuffers();
+  taker.Change(kWriteTakers);
+  loser.Change(kWriteLosers);
 }
 
 void FileSystemDriver::WriteBeforeLosers(BufferRef& taker) {
-  if (!taker.MayGo(kWriteBeforeLast)) FlushBuffers();
-  taker.Change(kWriteBeforeLast);
+  if (!taker.MayGo(kWriteTakers)) FlushBuffers();
+  taker.Change(kWriteTakers);
 }
 
 void FileSystemDriver::WriteAfterTakers(BufferRef& loser) {
-  if (!loser.MayGo(kWriteLast)) FlushBuffers();
-  loser.Change(kWriteLast);
+  if (!loser.MayGo(kWriteLosers)) FlushBuffers();
+  loser.Change(kWriteLosers);
 }
 
 void FileSystemDriver::FlushDisk() {
