@@ -240,8 +240,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   // --- For changes of the tree; see volume_tree.h
 
-  // Brings into the cache what open files keep to themselves.
-  void FlushFiles();
   // Before an empty directory is removed: its object holds blocks that the driver is about to free.
   // Refused while somebody uses it, or when it isn't empty.
   void ForgetEmptyDirectory(DirectoryObject& directory);
