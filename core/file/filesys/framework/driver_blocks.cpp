@@ -112,6 +112,11 @@ void FileSystemDriver::WriteBuffers() {
   }
 }
 
+void FileSystemDriver::WriteNewBuffer(const BufferRef& run) {
+  const auto place = buffers_.find(run.FirstBlock());
+  WriteTogether(place, std::next(place), run.BlockCount());
+}
+
 // One request for runs that lie side by side. That is faster, and no power cut comes between the
 // parts of what fills several of them.
 void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, uint64_t count) {
