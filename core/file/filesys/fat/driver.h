@@ -75,6 +75,12 @@ class FATDriver : public FileSystemDriverWindows {
   std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
   // Nothing may lead to them any more but what is on the disk.
   void FreeClusters(const std::vector<ClusterRun>& runs);
+  // Ends a file's chain before the cluster `next`. The disk keeps the link until the next
+  // write-back has brought the file's size there: with a chain too short for it, nobody could read
+  // the file.
+  void EndChain(uint32_t last, uint32_t next);
+  // Whether the disk still has such a link. The chain can't go on elsewhere then.
+  bool HasOldLink(uint32_t last) const { return old_links_.contains(last); }
   // The pieces of a long name whose short entry, in a later cluster, is deleted.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
   // Counts the write-backs. What was taken since the last one began isn't on the disk.
@@ -87,6 +93,7 @@ class FATDriver : public FileSystemDriverWindows {
   uint32_t GetAvailableClusters();
   void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
+  void WriteNewSizes();
   void MarkSound(bool sound);
   void MarkUnmounted();
 
@@ -98,7 +105,8 @@ class FATDriver : public FileSystemDriverWindows {
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
   uint32_t write_backs_ = 1;
-  bool marked_in_use_ = false;  // by this driver
+  std::map<uint32_t, uint32_t> old_links_;  // by the cluster before
+  bool marked_in_use_ = false;              // by this driver
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

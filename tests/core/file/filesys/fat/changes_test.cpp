@@ -138,6 +138,44 @@ TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
   });
 }
 
+// Also where a chain becomes shorter, and then goes on elsewhere.
+TEST(FatChanges, LeaveShortenedFilesReadable) {
+  const FatVolume sound("2M", "-F 12 -s 1",
+                        "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
+  const auto change = [](rio_dir& root) {
+    for (const char16_t* name : {u"one", u"two"}) {
+      std::unique_ptr<rio_file>(root.Open(updating{}, name, false))->Truncate(700);
+    }
+    const std::unique_ptr<rio_file> two(root.Open(updating{}, u"two", false));
+    const std::string more(9000, 'x');
+    two->SeekEnd(0);
+    two->Write(more.data(), uint32_t(more.size()));
+  };
+  const std::string start = RunFatTools("seq 3000 | head -c 700");
+  CutPower(sound, change, [&](FatVolume& cut) {
+    for (const char16_t* name : {u"one", u"two"}) {
+      const std::unique_ptr<ri_file> file(cut.Mount()->Open(name, false));
+      std::string text(size_t(file->GetSize()), ' ');
+      file->i_file::Read(text.data(), uint32_t(text.size()));
+      EXPECT_FALSE(file->HasError());
+      EXPECT_EQ(text.substr(0, 700), start);
+    }
+  });
+}
+
+TEST(FatChanges, ShortenManyFilesWithoutAFlushForEach) {
+  FatVolume volume("2M", "-F 12 -s 1", "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->CreateDir(u"first");  // the volume's first change writes
+  volume.disk.requests.clear();
+  for (const char16_t* name : {u"one", u"two"}) {
+    std::unique_ptr<rio_file>(root->Open(updating{}, name, false))->Truncate(700);
+  }
+  EXPECT_EQ(std::ranges::count(volume.disk.requests, uint32_t(Fdisk::kWrite),
+                               &Simulated::Disk::Request::operation),
+            0);
+}
+
 // From the first change until all has reached the disk. The mark of another system stays.
 TEST(FatChanges, MarkTheVolumeAsInUse) {
   for (const char* options : {"-F 16 -s 2", "-F 32 -s 1"}) {
