@@ -16,7 +16,8 @@ namespace fat {
 using WriteOrder = FileSystemDriver::WriteOrder;
 
 // File data, and the directory clusters that nothing leads to yet, go first. Then follow:
-// The table. Chains get longer there, by clusters that are taken before, but none becomes free.
+// The table. Chains get longer there, by clusters that are taken before. None gets shorter before
+// the disk has its file's new size, and no cluster becomes free.
 inline constexpr WriteOrder kWriteTable{WriteOrder(1)};
 // A part of it with chains that go on in another part. The disk shows the clusters there as taken
 // before, or somebody who doesn't check the volume would give them to other files.
