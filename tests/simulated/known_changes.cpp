@@ -359,12 +359,6 @@ const KnownChanges::Possible& KnownChanges::PossibleBetween(size_t first, size_t
 std::vector<std::string> KnownChanges::Faults(const FoundTree& found, size_t first, size_t last,
                                               const Abilities& abilities) const {
   std::vector<std::string> faults = found.faults;
-  if (!abilities.new_names_open) {
-    std::erase_if(faults, [&](const std::string& fault) {
-      const std::string path = fault.substr(1, fault.find('"', 1) - 1);
-      return !trees_[first].files.contains(path) && !trees_[first].directories.contains(path);
-    });
-  }
   const size_t trees = last - first + 1;
   const Possible& possible = PossibleBetween(first, last);
   const auto& [from, to, histories, owners, kept_names, kept_directories] = possible;

@@ -76,8 +76,6 @@ class KnownChanges {
     // Otherwise a file that takes another's place may find it under a new name for a moment, and a
     // name that is being written or removed may be there in part.
     bool names_change_at_once = true;
-    // Otherwise the name of a new file may be there before the file.
-    bool new_names_open = true;
   };
   // What is wrong with a volume that has safely reached the state before the first step, while the
   // changes up to the one before `last` may have reached it or not. A line for each fault.

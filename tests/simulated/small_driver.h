@@ -309,6 +309,7 @@ class SmallDriver : public Style {
       }
     }
     void Write(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done) override {
+      changed_ = true;
       if (offset + count > entry_.size) Truncate(offset + count);
       while (*done < count) {
         uint64_t block, blocks;
@@ -335,14 +336,17 @@ class SmallDriver : public Style {
       return std::make_unique<SmallDriver::Restore>(this);
     }
     void Flush() override {
+      if (!changed_) return;
       ++driver_.file_flushes;
       if (driver_.refuse_file_flush) throw Common::Error(kSmallDriver.At(), Common::kWriteFailed);
+      changed_ = false;
     }
 
    private:
     SmallDriver& driver_;
     const uint64_t id_;
     SmallTree::Entry& entry_;
+    bool changed_ = false;
   };
 
   uint64_t TakeChunk() {

@@ -6,6 +6,7 @@
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/write_order.h"
 #include "core/resizer/bitmap.h"
 
 namespace extfs {
@@ -225,7 +226,8 @@ void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint64_t table = driver_.Join(descriptor.inode_table, descriptor.inode_table_high);
   const uint32_t used = per_group - std::min(unused, per_group);
   for (uint32_t i = (used + per_block - 1) / per_block; i <= in_group / per_block; ++i) {
-    memset(driver_.GetBlockBuffer(table + i, true).Change(), 0, driver_.BytesPerBlock());
+    memset(driver_.GetBlockBuffer(table + i, true).Change(kWriteInodes), 0,
+           driver_.BytesPerBlock());
   }
   driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
 }

@@ -9,6 +9,7 @@
 #include "core/file/filesys/extfs/driver.h"
 #include "core/file/filesys/extfs/file.h"
 #include "core/file/filesys/extfs/hashed_index.h"
+#include "core/file/filesys/extfs/write_order.h"
 
 // What changes a directory. Each operation first does all that can fail, and names or forgets a
 // file at the end, in blocks that it holds already.
@@ -92,7 +93,11 @@ EntryPlace ExtfsDirectory::FindRoom(uint32_t length) {
     if (most >= length) return SplitRecord(scan.Place());
     room_[block] = most;
   }
-  return {AppendBlock(driver_, *inode_), uint32_t(room_.size()), 0};
+  EntryPlace place{AppendBlock(driver_, *inode_), uint32_t(room_.size()), 0};
+  // The disk gets the block before the inode that leads there, and the names in it after those that
+  // they lead to.
+  driver_.WriteNewBuffer(place.block);
+  return place;
 }
 
 // What a live record doesn't need becomes a free one.

@@ -13,22 +13,6 @@ namespace extfs {
 
 class ExtfsFile;
 
-// When changed blocks go to the disk, so that a check after a power cut loses nothing:
-//
-// - kWriteFirst: the data of files, new blocks, and what the groups keep of their space.
-// - kWriteInodes: new inodes, and all that inodes say.
-// - kWriteNormally: blocks of maps and directories, which then lead to what is there, and bitmaps
-//   that show less in use, since the inodes that had it are gone then.
-// - kWriteLast: blocks of directories that an entry has left for another block.
-//
-// A removed file keeps its inode and its map on the disk until its name is gone there. A check that
-// comes in between finds a whole file without a name.
-inline constexpr auto kWriteInodes = FileSystemBufferHolder::WriteOrder(32);
-
-// What the volume gives up, see FreeLater. Inodes first: the disk must forget them before others
-// take their blocks.
-enum FreedKind : uint32_t { kFreedInodes, kFreedBlocks };
-
 // A mounted ext2, ext3 or ext4 volume. One whose journal holds changes is refused, since it reads
 // wrong without them.
 //

@@ -4,6 +4,7 @@
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/write_order.h"
 
 namespace extfs {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/write_order.h"
 #include "core/file/filesys/framework/errors.h"
 
 namespace extfs {

@@ -6,6 +6,7 @@
 #include "core/common/file_errors.h"
 #include "core/file/filesys/extfs/attributes.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/write_order.h"
 #include "core/file/filesys/framework/errors.h"
 
 namespace extfs {

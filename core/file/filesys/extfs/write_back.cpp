@@ -3,6 +3,7 @@
 
 #include "core/file/filesys/extfs/checks.h"
 #include "core/file/filesys/extfs/driver.h"
+#include "core/file/filesys/extfs/write_order.h"
 #include "core/file/filesys/framework/errors.h"
 
 // How the driver's own records reach the disk.

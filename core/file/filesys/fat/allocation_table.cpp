@@ -5,6 +5,7 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/scapegoat_tree.h"
+#include "core/file/filesys/fat/write_order.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ class FAT12Handler : public FATDriver::FATHandler {
 
   void SetEntry(uint32_t cluster, uint32_t next) override {
     Load();
-    auto& pair = table_.Change<fat::little_uint16_t>(3 * cluster / 2, kWriteTable);
+    auto& pair = table_.Change<fat::little_uint16_t>(3 * cluster / 2, fat::kWriteTable);
     pair = uint16_t(cluster % 2 ? (pair & 0xF) | next << 4 : (pair & 0xF000) | (next & 0xFFF));
   }
 
@@ -136,7 +137,7 @@ class FATXXHandler : public FATDriver::FATHandler {
     const uint64_t offset =
         entries - window_.Data() + uint64_t(cluster % per_block_) * sizeof(Number);
     using boost::endian::endian_store, boost::endian::order;
-    endian_store<Number, sizeof(Number), order::little>(window_.Change(kWriteTable) + offset,
+    endian_store<Number, sizeof(Number), order::little>(window_.Change(fat::kWriteTable) + offset,
                                                         Number(next & kMask));
   }
 
@@ -217,15 +218,15 @@ std::unique_ptr<FATDriver::FATHandler> FATDriver::FATHandler::Create(FATDriver& 
 }
 
 void FATDriver::FATHandler::Take(uint32_t cluster) {
-  if (Hold(cluster, 1).front().Awaits(kWriteLinks)) driver_.FlushBuffers();
+  if (Hold(cluster, 1).front().Awaits(fat::kWriteLinks)) driver_.FlushBuffers();
   SetEntry(cluster, kEndOfChain);
 }
 
 void FATDriver::FATHandler::Link(uint32_t last, uint32_t cluster, bool is_new) {
   BufferRef chain = Hold(last, 1).front();
   if (!is_new && chain.FirstBlock() != Hold(cluster, 1).front().FirstBlock()) {
-    if (chain.Awaits(kWriteTable)) driver_.FlushBuffers();
-    chain.Change(kWriteLinks);
+    if (chain.Awaits(fat::kWriteTable)) driver_.FlushBuffers();
+    chain.Change(fat::kWriteLinks);
   }
   SetEntry(last, cluster);
 }

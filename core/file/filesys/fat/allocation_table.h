@@ -53,10 +53,6 @@ class FATDriver::FATHandler {
 
   static constexpr uint32_t kFree = 0;
   static constexpr uint32_t kEndOfChain = 0xFFFFFFFF;
-  static constexpr auto kWriteTable = WriteOrder(kWriteFirst + 1);
-  // A part with chains that go on in another part. The disk shows the clusters there as taken
-  // before, or somebody who doesn't check the volume would give them to other files.
-  static constexpr auto kWriteLinks = WriteOrder(kWriteFirst + 2);
 
   const fat::VolumeLayout& Layout() const { return layout_; }
 

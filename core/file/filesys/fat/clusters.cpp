@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "core/file/filesys/fat/allocation_table.h"
+#include "core/file/filesys/fat/write_order.h"
 
 // Which clusters are free, and how many.
 
@@ -104,7 +105,7 @@ void FATDriver::FreeClusters(const std::vector<ClusterRun>& runs) {
     for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
       DiscardBuffer(layout_.FirstSector(cluster));
       try {
-        FreeLater(kFreedClusters, cluster);
+        FreeLater(fat::kFreedClusters, cluster);
       } catch (const Common::Error& error) {
         // On a damaged volume the chain may lead to what is freed already.
         if (error.Code() != Common::kFileCorrupted.code) throw;
@@ -118,7 +119,7 @@ bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
   for (const ClusterRun& run : runs) {
     for (uint32_t cluster = run.start; cluster < run.end; ++cluster) {
       const BufferRef cached = FindBuffer(layout_.FirstSector(cluster));
-      if (cached && cached.Awaits(kWriteLast)) return true;
+      if (cached && cached.Awaits(kWriteLosers)) return true;
     }
   }
   return false;
@@ -126,12 +127,12 @@ bool FATDriver::HasEntryLeft(const std::vector<ClusterRun>& runs) {
 
 void FATDriver::FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count) {
   const uint64_t per_cluster = ClusterSize() / sizeof(fat::ShortEntry);
-  FreeLater(kFreedNameParts, (layout_.ClusterAt(cluster.FirstBlock()) - 2) * per_cluster + first,
-            count);
+  FreeLater(fat::kFreedNameParts,
+            (layout_.ClusterAt(cluster.FirstBlock()) - 2) * per_cluster + first, count);
 }
 
 void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
-  if (kind == kFreedClusters) {
+  if (kind == fat::kFreedClusters) {
     const auto held = table_->Hold(uint32_t(first), uint32_t(count));
     for (auto cluster = uint32_t(first); cluster < first + count; ++cluster) {
       DiscardBuffer(layout_.FirstSector(cluster));

@@ -7,6 +7,7 @@
 #include "core/common/text.h"
 #include "core/file/filesys/fat/allocation_table.h"
 #include "core/file/filesys/fat/directory.h"
+#include "core/file/filesys/framework/errors.h"
 
 namespace {
 
@@ -62,9 +63,28 @@ void FATDriver::MarkUnmounted() {
   EndChanges();
 }
 
+void FATDriver::EndChain(uint32_t last, uint32_t next) {
+  table_->SetEntry(last, FATHandler::kEndOfChain);
+  old_links_[last] = next;
+}
+
 void FATDriver::WriteBack() {
   ++write_backs_;
+  if (!old_links_.empty()) WriteNewSizes();
   FileSystemDriver::WriteBack();
+}
+
+// While the disk has the old chains.
+void FATDriver::WriteNewSizes() {
+  for (const auto& [last, next] : old_links_) table_->SetEntry(last, next);
+  FirstFailure failure;
+  failure.Try([&] {
+    WriteBuffers();
+    FlushDisk();
+  });
+  for (const auto& [last, next] : old_links_) table_->SetEntry(last, FATHandler::kEndOfChain);
+  failure.Raise();
+  old_links_.clear();
 }
 
 // What belongs to the table goes to all its copies.

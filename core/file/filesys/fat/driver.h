@@ -24,24 +24,8 @@ struct FreeRun {
   uint32_t cursor = 2;
 };
 
-// Reads and changes FAT12, FAT16 and FAT32 volumes.
-//
-// After a power cut a check can repair the volume, and nothing is lost that nobody changed. For
-// that the changes reach the disk in this order:
-// 1. File data, and the directory clusters that nothing leads to yet.
-// 2. The table. Chains get longer there, by clusters that are taken before, but none becomes free.
-// 3. The directories.
-// 4. The directory clusters that an entry has left for another one. With both entries, a check
-//    keeps one of them.
-// 5. What nothing leads to any more: clusters become free in the table.
-//
-// Many volumes are used on without a check, and that does no harm, except between 3 and 4: whoever
-// removes one of the two entries destroys the other one's file. So FAT16 and FAT32 volumes are
-// marked as in use from the first change until all is on the disk.
-//
-// Where a check finds a short name twice in a directory, it destroys what lies between. So a name
-// that moves to another cluster is gone from its old one before, the long one too, or the file gets
-// another short name.
+// Reads and changes FAT12, FAT16 and FAT32 volumes. What a power cut leaves of them, write_order.h
+// tells.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -91,6 +75,12 @@ class FATDriver : public FileSystemDriverWindows {
   std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
   // Nothing may lead to them any more but what is on the disk.
   void FreeClusters(const std::vector<ClusterRun>& runs);
+  // Ends a file's chain before the cluster `next`. The disk keeps the link until the next
+  // write-back has brought the file's size there: with a chain too short for it, nobody could read
+  // the file.
+  void EndChain(uint32_t last, uint32_t next);
+  // Whether the disk still has such a link. The chain can't go on elsewhere then.
+  bool HasOldLink(uint32_t last) const { return old_links_.contains(last); }
   // The pieces of a long name whose short entry, in a later cluster, is deleted.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
   // Counts the write-backs. What was taken since the last one began isn't on the disk.
@@ -100,11 +90,10 @@ class FATDriver : public FileSystemDriverWindows {
   bool HasEntryLeft(const std::vector<ClusterRun>& runs);
 
  private:
-  enum Freed : uint32_t { kFreedNameParts, kFreedClusters };
-
   uint32_t GetAvailableClusters();
   void CountFreed(int32_t clusters);
   void MakeFilesFirst(const char16_t* first, const char16_t* second);
+  void WriteNewSizes();
   void MarkSound(bool sound);
   void MarkUnmounted();
 
@@ -116,7 +105,8 @@ class FATDriver : public FileSystemDriverWindows {
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
   uint32_t write_backs_ = 1;
-  bool marked_in_use_ = false;  // by this driver
+  std::map<uint32_t, uint32_t> old_links_;  // by the cluster before
+  bool marked_in_use_ = false;              // by this driver
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.

@@ -103,6 +103,7 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
   while (RunEnd() <= last && !driver_.Layout().IsCluster(run_.next)) {
+    if (RunEnd() && driver_.HasOldLink(run_.end - 1)) driver_.FlushBuffers();
     uint32_t cluster;
     try {
       cluster = driver_.AllocateCluster();
@@ -146,8 +147,7 @@ void FATDriver::FATFile::CutChain(uint32_t clusters) {
   const std::vector<ClusterRun> freed =
       driver_.ReadChain(last + 1 < run_.end ? last + 1 : run_.next);
   if (freed.empty()) return;
-  driver_.FlushBuffers();  // with a chain shorter than its size, the file couldn't be read
-  driver_.Table().SetEntry(last, FATHandler::kEndOfChain);
+  driver_.EndChain(last, freed.front().start);
   run_.end = last + 1;
   run_.next = FATHandler::kEndOfChain;
   driver_.FreeClusters(freed);

@@ -36,9 +36,10 @@ class FileSystemBufferHolder {
     // gets this order by itself.
     kWriteFirst = 0,
     kWriteNormally = 64,
-    kWriteBeforeLast = 254,  // what takes over something, see FileSystemDriver::WriteBefore
-    // What loses something that another run takes over, such as the directory that a file leaves.
-    kWriteLast = 255,
+    // For what moves, such as a file to another directory: the run that takes it, then the one that
+    // loses it. See FileSystemDriver::WriteBefore.
+    kWriteTakers = 254,
+    kWriteLosers = 255,
   };
 
   // Holders with the same key share one cache, which lives as long as a holder uses it.
@@ -165,15 +166,15 @@ class FileSystemBufferHolder::BufferRef {
     return found;
   }
   // Whether it's changed, and goes to the disk in this order. Of kWriteFirst: nothing on the disk
-  // leads to it yet. Of kWriteLast: what moves here from another run would be in neither of them for
-  // a moment, so flush before.
+  // leads to it yet. Of kWriteLosers: what moves here from another run would be in neither of them
+  // for a moment, so flush before.
   bool Awaits(WriteOrder order) const { return buffer_->dirty && buffer_->order == order; }
   // Whether a change for which the order counts can go to the disk there, or only after a flush of
   // earlier ones, which have another place in the order. A new run goes first in any case.
   bool MayGo(WriteOrder wanted) const {
     const WriteOrder order = buffer_->order;
     return !buffer_->dirty || buffer_->is_new || order == wanted ||
-           (order != kWriteFirst && order < kWriteBeforeLast);
+           (order != kWriteFirst && order < kWriteTakers);
   }
 
   // 16 bytes for the owner's notes on the run, such as a checksum that was verified. They are 0

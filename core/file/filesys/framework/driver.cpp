@@ -53,10 +53,6 @@ void FileSystemDriver::Flush() {
   failure.Raise();
 }
 
-void FileSystemDriver::FlushFiles() {
-  for (FileObject& file : written_files_) file.Flush();
-}
-
 // The list holds a reference to each file.
 void FileSystemDriver::KeepUntilSaved(FileObject& file) {
   if (!file.is_linked()) intrusive_ptr_add_ref(&file);

@@ -197,6 +197,9 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   // Writes the cache's changed blocks alone, in their order. A block that can't be written stops
   // those behind it in the order, and stays changed like them.
   void WriteBuffers();
+  // Writes a new run at once, as it is. What comes into it from then on has its own place in the
+  // order.
+  void WriteNewBuffer(const BufferRef& run);
   // For something that moves from one cached run to another: what follows changes both, and the
   // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier changes
   // want another order; when that fails, nothing may move.
@@ -240,8 +243,6 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
 
   // --- For changes of the tree; see volume_tree.h
 
-  // Brings into the cache what open files keep to themselves.
-  void FlushFiles();
   // Before an empty directory is removed: its object holds blocks that the driver is about to free.
   // Refused while somebody uses it, or when it isn't empty.
   void ForgetEmptyDirectory(DirectoryObject& directory);

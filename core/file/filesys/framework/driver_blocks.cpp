@@ -88,7 +88,7 @@ void FileSystemDriver::WriteBack() {
 }
 
 void FileSystemDriver::WriteBuffers() {
-  std::bitset<kWriteLast + 1> orders;
+  std::bitset<kWriteLosers + 1> orders;
   for (const auto& [block, buffer] : buffers_) {
     if (buffer->dirty) orders.set(buffer->order);
   }
@@ -112,6 +112,11 @@ void FileSystemDriver::WriteBuffers() {
   }
 }
 
+void FileSystemDriver::WriteNewBuffer(const BufferRef& run) {
+  const auto place = buffers_.find(run.FirstBlock());
+  WriteTogether(place, std::next(place), run.BlockCount());
+}
+
 // One request for runs that lie side by side. That is faster, and no power cut comes between the
 // parts of what fills several of them.
 void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, uint64_t count) {
@@ -132,19 +137,19 @@ void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, u
 
 void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
   if (taker.FirstBlock() == loser.FirstBlock()) return;
-  if (!taker.MayGo(kWriteBeforeLast) || !loser.MayGo(kWriteLast)) FlushBuffers();
-  taker.Change(kWriteBeforeLast);
-  loser.Change(kWriteLast);
+  if (!taker.MayGo(kWriteTakers) || !loser.MayGo(kWriteLosers)) FlushBuffers();
+  taker.Change(kWriteTakers);
+  loser.Change(kWriteLosers);
 }
 
 void FileSystemDriver::WriteBeforeLosers(BufferRef& taker) {
-  if (!taker.MayGo(kWriteBeforeLast)) FlushBuffers();
-  taker.Change(kWriteBeforeLast);
+  if (!taker.MayGo(kWriteTakers)) FlushBuffers();
+  taker.Change(kWriteTakers);
 }
 
 void FileSystemDriver::WriteAfterTakers(BufferRef& loser) {
-  if (!loser.MayGo(kWriteLast)) FlushBuffers();
-  loser.Change(kWriteLast);
+  if (!loser.MayGo(kWriteLosers)) FlushBuffers();
+  loser.Change(kWriteLosers);
 }
 
 void FileSystemDriver::FlushDisk() {

@@ -35,6 +35,12 @@ std::optional<uint64_t> FindDirectoryId(DirectoryObject& directory, const std::u
   }
 }
 
+// Brings into the cache what the file keeps to itself if somebody has it open.
+void FlushFile(DirectoryObject& directory, const std::u16string& name) {
+  const std::unique_ptr<FileSystemDriver::IteratorObject> entry = directory.GetIterator(name);
+  if (entry->FileType() == kPlainFile) directory.Open(entry.get())->Flush();
+}
+
 }  // namespace
 
 void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& from,
@@ -81,8 +87,7 @@ void RenameFile(FileSystemDriver& driver, DirectoryObject& from, const std::u16s
   if (FindDirectoryId(to, new_name)) {
     throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
   }
-  // What open files keep to themselves must be there before the old file loses its name.
-  driver.FlushFiles();
+  FlushFile(from, name);  // all of it must be there before the old file loses its name
   from.Replace(name, &to, new_name);
 }
 

@@ -351,7 +351,7 @@ AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
 WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
   const IndexNode& node = Node(vcn);
   if (node.Size() >= blocks_.at(vcn).Size()) return kWriteGrownBlock;
-  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLast;
+  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLosers;
 }
 
 // The record tells which blocks are in use, and with its root the disk gets all of the change.

@@ -42,20 +42,31 @@ TEST(FatChanges, TellOfEachRefusedWrite) {
   }
 }
 
+// Changes a copy of the volume, and calls `check` with what the disk holds after each write.
+template <class Change, class Check>
+void CutPower(const FatVolume& before, Change&& change, Check&& check) {
+  FatVolume volume = before;
+  volume.disk.logs_writes = true;
+  change(*volume.Mount());
+  Simulated::CutPower(before.disk, volume.disk.log, [&](const auto& disk, size_t write) {
+    SCOPED_TRACE("after write " + std::to_string(write));
+    FatVolume cut = before;
+    cut.disk.bytes = disk.bytes;
+    check(cut);
+    return !testing::Test::HasFailure();
+  });
+}
+
 // After a power cut the checker knows what to do, and what nobody touched is whole.
 TEST(FatChanges, LeaveWhatACheckCanRepair) {
-  const FatVolume sound("2M", "-F 12", kTree);
-  for (size_t refused = 2;; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    if (ChangeAll(*volume.Mount()) == 0) break;
+  const auto change = [](rio_dir& root) { EXPECT_EQ(ChangeAll(root), 0u); };
+  CutPower(FatVolume("2M", "-F 12", kTree), change, [](const FatVolume& cut) {
     EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -a f.img >log || [ $? = 1 ]
                              fsck.fat -n f.img >log
                              seq 8000 >kept; mcopy -i f.img ::/kept now; cmp now kept)",
-                          volume.disk.bytes),
-              "")
-        << refused;
-  }
+                          cut.disk.bytes),
+              "");
+  });
 }
 
 // The check must run again where it found a directory under both of its names.
@@ -72,14 +83,9 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
     }
     root.Rename(u"from/dir", u"to/dir");
     root.Rename(u"from/file", u"to/file");
-    ioctl_request flush{RequestCode("DMNT")};
-    root.IOCTL(&flush);
-    return root.TakeError().Code() == 0;
+    EXPECT_FALSE(root.HasError());
   };
-  for (size_t refused = 2;; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    if (change(*volume.Mount())) break;
+  CutPower(sound, change, [](const FatVolume& cut) {
     EXPECT_EQ(RunFatTools(R"(cat >f.img
         for i in 1 2 3; do fsck.fat -a f.img >log || [ $? = 1 ]; done
         fsck.fat -n f.img >log
@@ -87,10 +93,9 @@ TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
         mkdir tree; mcopy -s -n -i f.img ::/ tree
         find tree -name file -exec cmp -s {} file \; -print -quit | wc -l
         find tree -name below -exec cmp -s {} below \; -print -quit | wc -l)",
-                          volume.disk.bytes),
-              "1\n1\n")
-        << refused;
-  }
+                          cut.disk.bytes),
+              "1\n1\n");
+  });
 }
 
 // Nobody checks a stick that was pulled out. Its free clusters lie in another part of the table
@@ -112,18 +117,13 @@ TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
     root.TakeError();  // when it's there already
     ioctl_request flush{RequestCode("DMNT")};
     root.IOCTL(&flush);
-    return root.TakeError().Code() == 0;
+    EXPECT_FALSE(root.HasError());
   };
-  for (size_t refused = 2;; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    if (change(*volume.Mount())) break;
-    FatVolume later = sound;
-    later.disk.bytes = volume.disk.bytes;
-    const std::unique_ptr<rio_dir> root = later.Mount();
+  CutPower(sound, change, [&](FatVolume& cut) {
+    const std::unique_ptr<rio_dir> root = cut.Mount();
     const std::string others(30'000, '!');
     std::unique_ptr<rio_file>(root->Create(u"other", false))->Write(others.data(), 30'000);
-    EXPECT_TRUE(change(*root)) << refused;
+    change(*root);
     std::unique_ptr<rio_file>(root->Create(u"another", false))->Write(others.data(), 30'000);
     const auto read = [&](const char16_t* path) {
       const std::unique_ptr<ri_file> file(root->Open(path, false));
@@ -131,11 +131,49 @@ TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
       if (file) file->i_file::Read(bytes.data(), uint32_t(bytes.size()));
       return file && !file->HasError() ? bytes : "can't be read";
     };
-    EXPECT_TRUE(read(u"other") == others && read(u"another") == others) << refused;
-    EXPECT_TRUE(read(u"log") == RunFatTools("seq 2000") + text) << refused;
-    EXPECT_TRUE(read(u"to/moved") == RunFatTools("seq 4000")) << refused;
-    EXPECT_TRUE(read(u"shorter") == RunFatTools("seq 3000").substr(0, 100)) << refused;
+    EXPECT_TRUE(read(u"other") == others && read(u"another") == others);
+    EXPECT_TRUE(read(u"log") == RunFatTools("seq 2000") + text);
+    EXPECT_TRUE(read(u"to/moved") == RunFatTools("seq 4000"));
+    EXPECT_TRUE(read(u"shorter") == RunFatTools("seq 3000").substr(0, 100));
+  });
+}
+
+// Also where a chain becomes shorter, and then goes on elsewhere.
+TEST(FatChanges, LeaveShortenedFilesReadable) {
+  const FatVolume sound("2M", "-F 12 -s 1",
+                        "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
+  const auto change = [](rio_dir& root) {
+    for (const char16_t* name : {u"one", u"two"}) {
+      std::unique_ptr<rio_file>(root.Open(updating{}, name, false))->Truncate(700);
+    }
+    const std::unique_ptr<rio_file> two(root.Open(updating{}, u"two", false));
+    const std::string more(9000, 'x');
+    two->SeekEnd(0);
+    two->Write(more.data(), uint32_t(more.size()));
+  };
+  const std::string start = RunFatTools("seq 3000 | head -c 700");
+  CutPower(sound, change, [&](FatVolume& cut) {
+    for (const char16_t* name : {u"one", u"two"}) {
+      const std::unique_ptr<ri_file> file(cut.Mount()->Open(name, false));
+      std::string text(size_t(file->GetSize()), ' ');
+      file->i_file::Read(text.data(), uint32_t(text.size()));
+      EXPECT_FALSE(file->HasError());
+      EXPECT_EQ(text.substr(0, 700), start);
+    }
+  });
+}
+
+TEST(FatChanges, ShortenManyFilesWithoutAFlushForEach) {
+  FatVolume volume("2M", "-F 12 -s 1", "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  root->CreateDir(u"first");  // the volume's first change writes
+  volume.disk.requests.clear();
+  for (const char16_t* name : {u"one", u"two"}) {
+    std::unique_ptr<rio_file>(root->Open(updating{}, name, false))->Truncate(700);
   }
+  EXPECT_EQ(std::ranges::count(volume.disk.requests, uint32_t(Fdisk::kWrite),
+                               &Simulated::Disk::Request::operation),
+            0);
 }
 
 // From the first change until all has reached the disk. The mark of another system stays.
@@ -173,17 +211,15 @@ TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
       seq 3000 >new; seq 9000 >loader
       mmd -i f.img ::/from ::/to
       mcopy -i f.img new ::/from; mcopy -i f.img loader ::/to)");
-  for (size_t refused = 2;; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    root->Rename(u"from/new", u"to/loader");
-    const bool done = !root->HasError();
+  const auto change = [](rio_dir& root) {
+    root.Rename(u"from/new", u"to/loader");
+    EXPECT_FALSE(root.HasError());
+  };
+  CutPower(sound, change, [](const FatVolume& cut) {
     const std::string contents =
-        RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", volume.disk.bytes);
-    EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << refused << contents;
-    if (done) break;
-  }
+        RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", cut.disk.bytes);
+    EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << contents;
+  });
 }
 
 // There's no room for one more name, be it for a moment.
@@ -227,19 +263,17 @@ TEST(FatChanges, LengthenAFileByZerosAlone) {
                   "echo text >file; mcopy -i f.img file ::/other; mcopy -i f.img file ::/");
   const auto place = size_t(sound.Layout().FirstSector(sound.Entry("FILE       ").cluster) * 512);
   sound.disk.bytes.replace(place + 5, 2043, 2043, '!');
-  for (size_t refused = 2;; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      std::unique_ptr<rio_file>(root->Open(updating{}, u"file", false))->Truncate(1000);
-    }
-    const std::unique_ptr<ri_file> file(volume.Mount()->Open(u"file", false));
+  const auto change = [](rio_dir& root) {
+    const std::unique_ptr<rio_file> file(root.Open(updating{}, u"file", false));
+    file->Truncate(1000);
+    EXPECT_EQ(file->GetSize(), 1000u);
+  };
+  CutPower(sound, change, [](FatVolume& cut) {
+    const std::unique_ptr<ri_file> file(cut.Mount()->Open(u"file", false));
     std::string text(size_t(file->GetSize()), ' ');
     file->i_file::Read(text.data(), uint32_t(text.size()));
-    EXPECT_EQ(text.find('!'), text.npos) << refused;
-    if (text.size() == 1000) break;
-  }
+    EXPECT_EQ(text.find('!'), text.npos);
+  });
 }
 
 TEST(FatChanges, RefuseWhatCantBe) {

@@ -128,11 +128,11 @@ TEST_F(BlockCache, WritesInTheOrderThatTheChangesGive) {
   const auto change = [&](uint64_t block, bool no_read, FileSystemBufferHolder::WriteOrder order) {
     memset(driver.GetBuffer(block, 1, no_read).Change(order), 'x', 512);
   };
-  change(2, false, Driver::kWriteLast);
+  change(2, false, Driver::kWriteLosers);
   change(3, false, Driver::kWriteNormally);
   change(4, false, Driver::kWriteNormally);
   change(5, false, Driver::kWriteFirst);
-  change(6, true, Driver::kWriteLast);  // nothing leads there yet
+  change(6, true, Driver::kWriteLosers);  // nothing leads there yet
   change(4, false, Driver::kWriteFirst);
   disk.requests.clear();
   driver.Flush();

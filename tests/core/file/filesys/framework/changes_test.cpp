@@ -62,14 +62,26 @@ TYPED_TEST_SUITE(VolumeChanges, Styles);
 
 const std::string kMissing = std::to_string(Common::kFileNotFound.code);
 
+// All of it must be there before, but others needn't be saved.
 TYPED_TEST(VolumeChanges, AFileTakesAnothersPlace) {
-  {
-    const std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"new", true));
-    this->root->Rename(u"new", u"old");
-    EXPECT_EQ(this->Code(), 0u);
-    EXPECT_EQ(this->driver->file_flushes, 1) << "all of it must be there";
-  }
-  EXPECT_EQ(this->Read(u"old"), "new");
+  const auto write = [&](const char16_t* path) {
+    std::unique_ptr<rio_file> file(this->root->Open(updating{}, path, true));
+    file->Write("N", 1);
+    return file;
+  };
+  const auto other = write(u"boot/kernel");
+  auto file = write(u"new");
+  this->driver->refuse_file_flush = true;
+  this->root->Rename(u"new", u"old");
+  EXPECT_EQ(this->Code(), Common::kWriteFailed.code);
+  EXPECT_EQ(this->List(), "boot old new ");
+  this->driver->refuse_file_flush = false;
+  file.reset();
+  this->driver->refuse_file_flush = true;
+  this->root->Rename(u"new", u"old");
+  EXPECT_EQ(this->Code(), 0u);
+  this->driver->refuse_file_flush = false;
+  EXPECT_EQ(this->Read(u"old"), "New");
   EXPECT_EQ(this->List(), "boot old ");
 }
 

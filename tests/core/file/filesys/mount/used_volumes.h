@@ -54,7 +54,6 @@ inline constexpr FileSystem kExt{
         e2fsck -fn image >log 2>&1 || dumpe2fs -h image 2>&1 | grep -q 'state: *not clean' ||
             grep -A1 differ log | head -n 1)",
     .random = {.hard_links = true, .symbolic_links = true},
-    .known = {.new_names_open = false},
 };
 
 inline constexpr FileSystem kNtfs{

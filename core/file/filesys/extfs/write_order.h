@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/file/filesys/framework/driver.h"
+
+// How a check after a power cut loses nothing.
+//
+// A removed file keeps its inode and its map on the disk until its name is gone there. A check that
+// comes in between finds a whole file without a name.
+namespace extfs {
+
+using WriteOrder = FileSystemDriver::WriteOrder;
+
+// The data of files, new blocks, and what the groups keep of their space go first. Then follow:
+// New inodes, and all that inodes say.
+inline constexpr WriteOrder kWriteInodes{WriteOrder(32)};
+// Blocks of maps and directories, which then lead to what is there, and bitmaps that show less in
+// use, since the inodes that had it are gone then. And at the end the blocks of directories that an
+// entry has left for another block.
+static_assert(kWriteInodes < FileSystemDriver::kWriteNormally);
+
+// What is freed later. Inodes first: the disk must forget them before others take their blocks.
+enum FreedKind : uint32_t { kFreedInodes, kFreedBlocks };
+
+}  // namespace extfs
