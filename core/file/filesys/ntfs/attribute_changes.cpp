@@ -135,7 +135,7 @@ void Attribute::SetSize(uint64_t size) {
     if (size > allocated_) AddClusters(size, false);
     return StoreSizes(size, initialized_);
   }
-  driver_.MakeChange([&] {
+  driver_.MakeChange(record_, [&] {
     FileLayout layout(record_);
     ReadAllRuns();
     RunList runs = runs_;
@@ -146,7 +146,7 @@ void Attribute::SetSize(uint64_t size) {
 }
 
 void Attribute::StoreValue(Bytes value) {
-  driver_.MakeChange([&] {
+  driver_.MakeChange(record_, [&] {
     FileLayout layout(record_);
     layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
     layout.Store();
