@@ -93,6 +93,7 @@ class ITreeT {
   LooseEntry Split(uint64_t vcn, uint64_t& rest);
   void PushIndexRoot();
   bool RootFits(uint32_t size);
+  Position FindBefore(const Position& position);
   std::optional<LooseEntry> Prune(std::vector<Step>& path);
   uint64_t CreateIndexBuffer();
   uint64_t TakeBlock();

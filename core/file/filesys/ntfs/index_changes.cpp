@@ -75,7 +75,7 @@ bool ITreeT::IsNew(uint64_t vcn) {
   return allocation_->IsNew(OffsetOf(vcn));
 }
 
-// From the root to the first entry of the block. Any key in or below it shows the way.
+// The steps from the root to the first entry of the block. Any key in or below it shows the way.
 std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
   Position below{{{vcn, 0}}};
   while (!Node(below.path.back().vcn).HasKeys()) {
@@ -208,29 +208,13 @@ void ITreeT::Delete(const Position& position) {
     const Step place = path.back();
     IndexNode& node = Edit(place.vcn);
     if (node.HasSubnodes()) {
-      // The entry before it, which stands in a leaf, takes its place.
+      path = FindBefore(position).path;
+      const Step& from = path.back();
+      const LooseEntry before = Node(from.vcn).Copy(from.offset);
+      Edit(from.vcn).Erase(from.offset);
       const uint64_t subnode = node.Subnode(place.offset);
-      uint64_t vcn = subnode;
-      Position way{path, path.size() - 1};
-      while (true) {
-        const IndexNode& below = Node(vcn);
-        uint32_t last = 0;
-        if (below.HasKeys()) last = below.LastKey();
-        if (!below.HasSubnodes()) {
-          Require(below.HasKeys(), kHere.At());
-          way.path.push_back({vcn, last});
-          break;
-        }
-        if (below.HasKeys()) last = below.Next(last);
-        CountDescent(way);
-        way.path.push_back({vcn, last});
-        vcn = below.Subnode(last);
-      }
-      const LooseEntry before = Node(vcn).Copy(way.path.back().offset);
-      Edit(vcn).Erase(way.path.back().offset);
       node.Erase(place.offset);
       node.Insert(place.offset, before, subnode);
-      path = std::move(way.path);
     } else {
       node.Erase(place.offset);
     }
@@ -238,6 +222,22 @@ void ITreeT::Delete(const Position& position) {
     if (change_->nodes.contains(place.vcn)) MakeFit(position.path);
     if (again) InsertEntry(*again);
   });
+}
+
+// What can take the place of an entry with a sub-node: the last one below it, in a leaf.
+ITreeT::Position ITreeT::FindBefore(const Position& position) {
+  Position before{position.path, position.path.size() - 1};
+  const Step& place = position.path.back();
+  uint64_t vcn = Node(place.vcn).Subnode(place.offset);
+  while (Node(vcn).HasSubnodes()) {
+    CountDescent(before);
+    const uint32_t end = Node(vcn).LastEntry();
+    before.path.push_back({vcn, end});
+    vcn = Node(vcn).Subnode(end);
+  }
+  Require(Node(vcn).HasKeys(), kHere.At());
+  before.path.push_back({vcn, Node(vcn).LastKey()});
+  return before;
 }
 
 // Drops the path's last node if it has no entry left, and those above that only led to it. An entry
@@ -320,11 +320,11 @@ AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
   return MakeResident(kIndexRoot, name_, flags, root.Store(root.Size()));
 }
 
-// For a block that changes where it lies: an entry that moves is there twice for a moment.
+// For a block that changes where it lies. An entry that moves is there twice for a moment.
 WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
   const IndexNode& node = Node(vcn);
   if (node.Size() >= blocks_.at(vcn).Size()) return kWriteGrownBlock;
-  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLast;
+  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : kWriteShrunkBlock;
 }
 
 // The record tells which blocks are in use, and with its root the disk gets all of the change.
@@ -369,7 +369,7 @@ void ITreeT::GiveUpBlocks() {
   }
 }
 
-// From the change to the others, as if they were stored.
+// Puts the changed blocks among the others, as if they were stored.
 void ITreeT::TakeBlocks() {
   change_->has_taken_blocks = true;
   for (auto& [vcn, node] : change_->nodes) {

@@ -93,7 +93,7 @@ void Mft::Write(uint64_t number, RecordBytes& record) {
 
 void Mft::WriteLast(uint64_t number) {
   for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
-    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteBeforeLast);
+    data_->GetPiece(number * record_size_ + offset).Change(kWriteLastRecord);
   }
 }
 
