@@ -17,7 +17,7 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
 
-// Of a value in clusters, or of a part of one.
+// The runs of a value in clusters, or of a part of one.
 RunList RunsOf(const AttributeRecord& record) {
   const NonresidentHeader& header = NonresidentOf(record);
   RunList runs;
@@ -224,7 +224,8 @@ void FileLayout::Relieve(uint64_t record) {
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
 
-// To another record. The master file table describes itself: its own parts can't lie just anywhere.
+// Moves a part to another record. The master file table describes itself: its own parts can't lie
+// just anywhere.
 bool FileLayout::Move(Part& part) {
   if (IsMft()) {
     if (part.Type() == kData && part.record == kMftRecord) {
@@ -263,7 +264,7 @@ void FileLayout::SplitMftData(Part& part) {
   parts_.push_back({kMftExtensionRecord, false, rest});
 }
 
-// In a record beside the first one, and its present one.
+// Finds another record for a part than the first one, and than its present one.
 uint64_t FileLayout::FindRoom(const Part& part) {
   for (const auto& [record, used] : CountUsage()) {
     if (record != file_.Number() && record != part.record &&
@@ -332,7 +333,7 @@ bool FileLayout::IsNew(const RunList& runs) const {
   return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
-// By type, name and place in the value, as both a record and the list want it.
+// Sorts by type, name and place in the value, as both a record and the list want it.
 void FileLayout::Sort() {
   std::ranges::stable_sort(parts_, [&](const Part& a, const Part& b) {
     const AttributeHeader& left = AttributeOf(a.bytes);
@@ -425,7 +426,7 @@ void FileLayout::RenewRecords() {
   }
 }
 
-// To the clusters that the part tells.
+// Writes the value to the clusters that the part tells.
 void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
   const uint32_t cluster_size = driver_.ClusterSize();
   const RunList runs = RunsOf(part.bytes);

@@ -31,7 +31,7 @@ class FileLayout {
   // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
   // full." when there are fewer than `least`.
   std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
-  // To be freed when the change has succeeded.
+  // Frees them when the change has succeeded.
   void FreeLater(const std::vector<Run>& runs);
 
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);

@@ -20,7 +20,7 @@ class JointChange {
 
   // The next change of the index belongs to this one. All those of an index follow each other.
   void Begin(ITreeT& index);
-  // To change the attributes of a file. An index brings its own ones there at the end.
+  // Where the attributes of a file change. An index brings its own ones there at the end.
   FileLayout& LayoutOf(BaseFileRecord& file);
   void Store();
 

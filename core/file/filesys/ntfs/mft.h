@@ -30,7 +30,7 @@ class Mft {
   void Free(uint64_t first, uint64_t count);
   // Whether nothing on the disk leads to the record yet.
   bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
-  // After a change of the record: the disk gets it after all others.
+  // Lets the disk get a record that has changed after all others.
   void WriteLast(uint64_t number);
 
  private:

@@ -43,7 +43,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   AttributeRef GetAttribute(uint32_t type, const std::u16string& name = {});
   // The same, but raises "The file is corrupted.".
   AttributeRef NeedAttribute(uint32_t type, const std::u16string& name = {});
-  // Of all attributes of this type, in the order in which they're stored.
+  // The names of all attributes of this type, in the order in which they're stored.
   std::vector<std::u16string> GetAttributeNames(uint32_t type) const;
   // The value of each name: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
@@ -51,7 +51,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   // Brings them into the cache, except for the unnamed data.
   void ReadAllAttributes();
 
-  // For attributes: the record that describes a part of one. Null behind the last part.
+  // What stands in the file's records for a part of an attribute. Null behind the last part.
   const AttributeHeader* GetPart(uint32_t type, const std::u16string& name, size_t index);
 
   // How much an attribute can grow where it lies.
