@@ -114,7 +114,6 @@ void FileSystemDriver::FileReference::Truncate(uint64_t size) {
   if (HasError()) return;
   lastError = driver_->RunWithSpace([&] {
     driver_->BeginChange();
-    driver_->MakeRoom(size - std::min(size, file_->Size()));
     file_->Truncate(size);
   });
 }

@@ -19,7 +19,7 @@ class NTFSDriver;
 // clusters. The runs of these are read as far as they're needed.
 class Attribute {
  public:
-  // From its first record.
+  // Takes its first record.
   Attribute(BaseFileRecord& record, uint32_t type, const std::u16string& name,
             const AttributeHeader& header);
 
@@ -67,7 +67,7 @@ class Attribute {
   // New bytes count as zeros. When it raises, nothing has changed.
   void SetSize(uint64_t size);
 
-  // For the file's record, after a change of it: what the first part says now.
+  // Takes what the first part says after a change of the file's record.
   void Refresh(const AttributeHeader& header);
 
  private:

@@ -135,7 +135,7 @@ void Attribute::SetSize(uint64_t size) {
     if (size > allocated_) AddClusters(size, false);
     return StoreSizes(size, initialized_);
   }
-  driver_.MakeChange([&] {
+  driver_.MakeChange(record_, [&] {
     FileLayout layout(record_);
     ReadAllRuns();
     RunList runs = runs_;
@@ -146,7 +146,7 @@ void Attribute::SetSize(uint64_t size) {
 }
 
 void Attribute::StoreValue(Bytes value) {
-  driver_.MakeChange([&] {
+  driver_.MakeChange(record_, [&] {
     FileLayout layout(record_);
     layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
     layout.Store();
@@ -160,7 +160,7 @@ void Attribute::LeaveRecord() {
   layout.Store();
 }
 
-// For a value of this size, or with `partly` for as much of it as the volume has room for.
+// Makes room for a value of this size, or with `partly` for as much of it as the volume can hold.
 void Attribute::AddClusters(uint64_t size, bool partly) {
   FileLayout layout(record_);
   ReadAllRuns();
@@ -215,7 +215,7 @@ void Attribute::StoreSizes(uint64_t size, uint64_t initialized) {
   initialized_ = initialized;
 }
 
-// Before a write there: zeros from the initialized size to the piece that it begins in.
+// Before a write there, writes zeros from the initialized size to the piece that it begins in.
 void Attribute::FillUpTo(uint64_t offset) {
   const uint64_t end = offset / piece_size_ * piece_size_;
   if (initialized_ >= end) return;

@@ -54,8 +54,8 @@ struct EFSDataHeader {
 };
 static_assert(sizeof(EFSDataHeader) == 16);
 
-// Before a piece of encrypted data, or in place of a hole. A table follows that tells the bytes
-// stored of each unit, and zeros up to a whole block of the disk.
+// Stands before a piece of encrypted data, or in place of a hole. A table follows that tells the
+// bytes stored of each unit, and zeros up to a whole block of the disk.
 struct EFSBlockHeader : EFSDataHeader {
   little_uint64_t offset;       // in the stream
   little_uint32_t data_offset;  // from `offset` on

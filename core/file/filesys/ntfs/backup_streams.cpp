@@ -14,13 +14,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/backup_streams"};
 
 constexpr uint64_t kLargestPiece = 2 << 20;
 
-template <class T>
-void Append(std::vector<uint8_t>& bytes, const T& piece) {
-  const auto* start = reinterpret_cast<const uint8_t*>(&piece);
-  bytes.insert(bytes.end(), start, start + sizeof(piece));
-}
-
-void Append(std::vector<uint8_t>& bytes, const std::u16string& text) {
+void AppendText(std::vector<uint8_t>& bytes, const std::u16string& text) {
   for (const char16_t unit : text) Append(bytes, little_uint16_t(unit));
 }
 
@@ -37,7 +31,7 @@ std::vector<uint8_t> MakeHeader(uint32_t id, uint32_t attributes, uint64_t size,
   header.name_size = uint32_t(name.size() * sizeof(char16_t));
   std::vector<uint8_t> bytes;
   Append(bytes, header);
-  Append(bytes, name);
+  AppendText(bytes, name);
   return bytes;
 }
 
@@ -148,7 +142,7 @@ BackupEFSDataStream::BackupEFSDataStream(BaseFileRecord& record, const std::u16s
   header.name_size = uint32_t(saved_name.size() * sizeof(char16_t));
   header.length = sizeof(header) + header.name_size;
   Append(header_, header);
-  Append(header_, saved_name);
+  AppendText(header_, saved_name);
   Announce();
 }
 

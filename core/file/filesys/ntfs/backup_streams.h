@@ -21,7 +21,7 @@ class BackupRecord : public FileSystemDriver::BackupObject {
   const std::vector<uint8_t> bytes_;
 };
 
-// In the form of Windows' own backups.
+// A stream in the form of Windows' own backups.
 std::vector<uint8_t> MakeWinStream(uint32_t id, uint32_t attributes, Bytes data);
 
 // A data stream without its holes.

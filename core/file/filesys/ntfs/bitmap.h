@@ -17,7 +17,6 @@ class Bitmap {
   // `count` bits count, however many the value has. None below `first` is ever handed out.
   Bitmap(AttributeRef value, uint64_t count, uint64_t first = 0);
 
-  uint64_t Count() const { return count_; }
   void SetCount(uint64_t count) { count_ = count; }
 
   // Takes the lowest free ones, perhaps fewer than wanted.

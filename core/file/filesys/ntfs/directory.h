@@ -44,13 +44,13 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
                int64_t access) override;
   void SetShortName(const std::u16string& name, const char16_t* short_name) override;
 
-  // For a file that has changed: what stands here beside one of its names.
+  // Renews what stands here beside a name of a file that has changed.
   void UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name);
 
   // --- For cursors
 
   ITreeT& Tree();
-  // By any of a file's names, a short one too; the exact spelling is preferred. Raises 0x40011.
+  // Finds any of a file's names, a short one too; the exact spelling is preferred. Raises 0x40011.
   ITreeT::Position FindFile(const std::u16string& name);
 
  private:

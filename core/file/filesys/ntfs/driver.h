@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/record.h"
@@ -77,10 +78,14 @@ class NTFSDriver : public FileSystemDriverWindows {
   // --- For changes
 
   // Runs a change that has no effect when it raises. On a full disk it's tried again: with what was
-  // waiting to become free, and at last so that what would go to a new place changes where it lies.
-  // So files can still be removed, renamed and made shorter.
-  void MakeChange(const std::function<void()>& change);
-  bool ChangesInPlace() const { return changes_in_place_; }
+  // waiting to become free, and at last so that what finds no new place changes where it lies, file
+  // by file. So files can still be removed, renamed and made shorter.
+  void MakeChange(const BaseFileRecord& file, const std::function<void()>& change);
+  // Where a change of several files comes to the next one, so that it's known which finds no room.
+  void GoOnWith(const BaseFileRecord& file) { changing_ = file.Number(); }
+  bool ChangesInPlace(const BaseFileRecord& file) const {
+    return in_place_.contains(file.Number());
+  }
   // A file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
   // The directory that the cache keeps.
@@ -146,8 +151,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::map<uint64_t, NTFSFile*> opened_objects_;
   std::optional<uint64_t> free_clusters_;  // once somebody asked
   std::optional<uint64_t> moved_from_;     // a directory, since the last flush
-  bool is_changing_ = false;
-  bool changes_in_place_ = false;
+  std::optional<uint64_t> changing_;       // the file that a change has come to
+  std::set<uint64_t> in_place_;            // files whose change finds no new place
   bool protects_system_files_ = true;
 };
 

@@ -53,22 +53,26 @@ void NTFSDriver::WriteBack() {
   moved_from_.reset();
 }
 
-// What was done before is on the disk by the second try, so that only this change needs an order.
-void NTFSDriver::MakeChange(const std::function<void()>& change) {
-  if (is_changing_) return change();
+// What was done before is on the disk by the last tries, so that only this change needs an order.
+void NTFSDriver::MakeChange(const BaseFileRecord& file, const std::function<void()>& change) {
+  if (changing_) return change();
   struct Reset {
     NTFSDriver& driver;
-    ~Reset() { driver.is_changing_ = driver.changes_in_place_ = false; }
+    ~Reset() {
+      driver.changing_.reset();
+      driver.in_place_.clear();
+    }
   } reset{*this};
-  is_changing_ = true;
   while (true) {
+    GoOnWith(file);
     try {
       return change();
     } catch (const Common::Error& error) {
-      if (error.Code() != Common::kDiskFull.code || changes_in_place_) throw;
+      if (error.Code() != Common::kDiskFull.code || in_place_.contains(*changing_)) throw;
     }
-    changes_in_place_ = !FreeSpace();
-    if (changes_in_place_) FlushBuffers();
+    if (FreeSpace()) continue;
+    FlushBuffers();
+    in_place_.insert(*changing_);
   }
 }
 
@@ -108,10 +112,8 @@ uint32_t NTFSDriver::LargestAttribute() const {
 FileRecordRef NTFSDriver::CreateFileRecord() {
   auto [number, image] = mft_->Take();
   try {
-    std::map<uint64_t, RecordBytes> records{{number, std::move(image)}};
-    mft_->Write(records);
-    const auto record =
-        boost::make_shared<BaseFileRecord>(*this, number, std::move(records[number]));
+    mft_->Write(number, image);
+    const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(image));
     records_[number] = record.get();
     record->SetEnds(true);
     return record;

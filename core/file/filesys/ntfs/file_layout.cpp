@@ -17,7 +17,7 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
 
-// Of a value in clusters, or of a part of one.
+// The runs of a value in clusters, or of a part of one.
 RunList RunsOf(const AttributeRecord& record) {
   const NonresidentHeader& header = NonresidentOf(record);
   RunList runs;
@@ -97,10 +97,13 @@ void FileLayout::MoveToClusters(uint32_t type, const std::u16string& name) {
   MoveToClusters(FindFirst(type, name));
 }
 
-void FileLayout::SetHeader(uint16_t links, uint16_t flags) {
-  auto& header = reinterpret_cast<RecordHeader&>(*records_[file_.Number()].data());
-  header.links = links;
-  header.flags = flags;
+void FileLayout::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
+  std::vector<AttributeRecord> records;
+  for (const std::vector<uint8_t>& name : names) {
+    records.push_back(MakeResident(kFileName, {}, 0, name));
+  }
+  Replace(kFileName, {}, 0, std::move(records));
+  reinterpret_cast<RecordHeader&>(*records_[file_.Number()].data()).links = uint16_t(names.size());
 }
 
 std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
@@ -159,7 +162,7 @@ void FileLayout::Place() {
 // what makes room for it may need a further record.
 void FileLayout::ReturnList() {
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  if (IsMft() || driver_.ChangesInPlace()) return;
+  if (IsMft() || driver_.ChangesInPlace(file_)) return;
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
   FreeLater(RunsOf(list->bytes).Runs());
@@ -221,7 +224,8 @@ void FileLayout::Relieve(uint64_t record) {
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
 
-// To another record. The master file table describes itself: its own parts can't lie just anywhere.
+// Moves a part to another record. The master file table describes itself: its own parts can't lie
+// just anywhere.
 bool FileLayout::Move(Part& part) {
   if (IsMft()) {
     if (part.Type() == kData && part.record == kMftRecord) {
@@ -260,7 +264,7 @@ void FileLayout::SplitMftData(Part& part) {
   parts_.push_back({kMftExtensionRecord, false, rest});
 }
 
-// In a record beside the first one, and its present one.
+// Finds another record for a part than the first one, and than its present one.
 uint64_t FileLayout::FindRoom(const Part& part) {
   for (const auto& [record, used] : CountUsage()) {
     if (record != file_.Number() && record != part.record &&
@@ -309,7 +313,7 @@ void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
 // there, too. That's needed once between two flushes.
 void FileLayout::RenewClusters(Part& part, uint64_t size) {
   RunList runs = RunsOf(part.bytes);
-  if (!driver_.ChangesInPlace() && !IsNew(runs)) {
+  if (!driver_.ChangesInPlace(file_) && !IsNew(runs)) {
     FreeLater(runs.Runs());
     runs = {};
   }
@@ -329,7 +333,7 @@ bool FileLayout::IsNew(const RunList& runs) const {
   return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
-// By type, name and place in the value, as both a record and the list want it.
+// Sorts by type, name and place in the value, as both a record and the list want it.
 void FileLayout::Sort() {
   std::ranges::stable_sort(parts_, [&](const Part& a, const Part& b) {
     const AttributeHeader& left = AttributeOf(a.bytes);
@@ -404,7 +408,7 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
 // Records that continue the first one stay as the disk knows them, and others take their place.
 // Those of the table itself can't lie elsewhere.
 void FileLayout::RenewRecords() {
-  if (IsMft() || driver_.ChangesInPlace()) return;
+  if (IsMft() || driver_.ChangesInPlace(file_)) return;
   std::vector<uint64_t> changed;
   for (const auto& [record, header] : records_) {
     const RecordBytes* const old = file_.FindRecordBytes(record);
@@ -422,7 +426,7 @@ void FileLayout::RenewRecords() {
   }
 }
 
-// To the clusters that the part tells.
+// Writes the value to the clusters that the part tells.
 void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
   const uint32_t cluster_size = driver_.ClusterSize();
   const RunList runs = RunsOf(part.bytes);
@@ -437,7 +441,7 @@ void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
   }
 }
 
-void FileLayout::Store() {
+void FileLayout::Prepare(JointWrite& write) {
   Place();
   Sort();
   NumberInstances();
@@ -452,36 +456,41 @@ void FileLayout::Store() {
       values_[{kAttributeList, {}}] = value;
     }
   }
-
-  const Usage usage = CountUsage();
-  std::map<uint64_t, RecordBytes> images;
-  std::vector<uint64_t> emptied;
-  for (const auto& [record, used] : usage) {
-    if (used == 0 && record != file_.Number() && !IsMft()) {
-      emptied.push_back(record);
-    } else {
-      images[record] = MakeImage(record);
-    }
-  }
-  std::map<uint64_t, RecordBytes> changed;
-  for (const auto& [record, image] : images) {
-    const RecordBytes* old = file_.FindRecordBytes(record);
-    if (!old || *old != image) changed[record] = image;
-  }
-  JointWrite write;
   for (const auto& [key, value] : values_) Write(write, FindFirst(key.first, key.second), value);
-  // The last that may fail. It does so before it changes anything.
-  driver_.Table().Write(changed, std::move(write));
-  for (auto& [record, image] : changed) images[record] = std::move(image);
+  for (const auto& [record, used] : CountUsage()) {
+    if (IsEmptied(record, used)) continue;
+    RecordBytes& image = records_[record] = MakeImage(record);
+    const RecordBytes* old = file_.FindRecordBytes(record);
+    if (!old || *old != image) driver_.Table().Add(write, record, image);
+  }
+}
 
+// Whether the file gives the record up. The table keeps its own ones.
+bool FileLayout::IsEmptied(uint64_t record, uint32_t used) const {
+  return used == 0 && record != file_.Number() && !IsMft();
+}
+
+void FileLayout::Finish() {
   taken_.clear();
   new_records_.clear();
+  std::vector<uint64_t> emptied;
+  for (const auto& [record, used] : CountUsage()) {
+    if (IsEmptied(record, used)) emptied.push_back(record);
+  }
+  for (const uint64_t record : emptied) records_.erase(record);
   std::vector<BaseFileRecord::StoredPart> stored;
   for (const Part& part : parts_) stored.push_back({part.record, &AttributeOf(part.bytes)});
-  file_.TakeRecords(std::move(images), stored);
+  file_.TakeRecords(std::move(records_), stored);
+  driver_.FreeClustersLater(freed_);
+  for (const uint64_t record : emptied) driver_.FreeLater(kFreedRecords, record);
+}
+
+void FileLayout::Store() {
+  JointWrite write;
+  Prepare(write);
   driver_.Complete([&] {
-    driver_.FreeClustersLater(freed_);
-    for (const uint64_t record : emptied) driver_.FreeLater(kFreedRecords, record);
+    write.Write();
+    Finish();
   });
 }
 

@@ -23,7 +23,6 @@ class FileLayout {
                std::vector<AttributeRecord> records);
   // The first record of an attribute, to change what doesn't concern its length.
   AttributeRecord& First(uint32_t type, const std::u16string& name);
-  void SetHeader(uint16_t links, uint16_t flags);
 
   // The value changes with the records, also where it lies in clusters.
   void SetValue(uint32_t type, const std::u16string& name, const std::vector<uint8_t>& value);
@@ -32,10 +31,16 @@ class FileLayout {
   // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
   // full." when there are fewer than `least`.
   std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
-  // To be freed when the change has succeeded.
+  // Frees them when the change has succeeded.
   void FreeLater(const std::vector<Run>& runs);
 
+  void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
+
   void Store();
+  // The two halves of Store, for a change that others belong to: all that can fail, and what
+  // follows when everything is written. More may change after Prepare, and then it's called again.
+  void Prepare(JointWrite& write);
+  void Finish();
 
  private:
   static constexpr uint64_t kNowhere = ~uint64_t(0);
@@ -73,11 +78,12 @@ class FileLayout {
   void Write(JointWrite& write, const Part& part, Bytes value);
   std::vector<uint8_t> MakeList() const;
   RecordBytes MakeImage(uint64_t record) const;
+  bool IsEmptied(uint64_t record, uint32_t used) const;
 
   BaseFileRecord& file_;
   NTFSDriver& driver_;
   std::vector<Part> parts_;
-  std::map<uint64_t, RecordBytes> records_;  // headers of those that the file has or gets
+  std::map<uint64_t, RecordBytes> records_;  // those that the file has or gets
   std::vector<uint64_t> new_records_;
   std::vector<Run> taken_;
   std::vector<Run> freed_;

@@ -22,7 +22,7 @@ class NTFSFileObject {
   BaseFileRecord& Record() const { return *record_; }
   uint64_t GetFileReference() const { return record_->GetFileReference(); }
 
-  // On old volumes without what came later, which is then 0.
+  // What old volumes don't have yet is 0.
   StandardInformation GetStandardInformation() const;
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
   uint32_t GetReparseTag() const;  // 0 when it stands for nothing else
@@ -35,9 +35,9 @@ class NTFSFileObject {
   // The file's names tell it, too, as do the directories with them, along with its sizes and what
   // it stands for. Times only count until SetTime has set them for good.
   void SetInfo(FileInfoChange change);
-  // From here on only SetTime changes the times.
+  // Lets only SetTime change the times from here on.
   void KeepTimes() { updates_times_ = false; }
-  // After a change of its unnamed data.
+  // Tells of a change of the unnamed data.
   void UpdateDataInfo(const Attribute& data);
   // NTFS times; 0 keeps the old one.
   void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
@@ -45,7 +45,7 @@ class NTFSFileObject {
   void SetSecurityDescriptor(Bytes descriptor);
   // Makes the file stand for something else. Does nothing on old volumes, which have no such files.
   void SetReparsePoint(Bytes data);
-  // For a new file: what its directory hands down.
+  // Gives a new file what its directory hands down.
   void InheritSecurity(const NTFSFileObject& parent, bool is_directory);
 
  private:

@@ -63,7 +63,7 @@ class HuffmanCode {
  public:
   static constexpr uint32_t kMaxLength = 16;
 
-  // From the length of each symbol's code, 0 for symbols that don't occur. Without any symbol the
+  // Takes the length of each symbol's code, 0 for symbols that don't occur. Without any symbol the
   // code is empty; lengths that leave gaps or overlap raise "The file is corrupted.".
   void Build(std::span<const uint8_t> lengths);
   bool Empty() const { return ends_[kMaxLength] == 0; }
@@ -86,7 +86,7 @@ class HuffmanCode {
   std::array<uint16_t, 1 << kQuickBits>
       quick_;                          // symbol and length by the next bits; 0: a longer one
   std::array<uint16_t, 512> symbols_;  // in the order of their codes
-  // By length: where its codes end, as 16 bits, and how many symbols have shorter ones.
+  // For each length, where its codes end, as 16 bits, and how many symbols have shorter ones.
   std::array<uint32_t, kMaxLength + 1> ends_{};
   std::array<uint16_t, kMaxLength + 1> shorter_;
 };

@@ -74,7 +74,7 @@ void ITreeT::CountDescent(Position& position) {
   Require(++position.descents <= blocks_.size() + created, kHere.At());
 }
 
-// To the first entry of the sub-node.
+// Goes down to the first entry of the sub-node.
 void ITreeT::Descend(Position& position) {
   const Step& step = position.path.back();
   const uint64_t vcn = Node(step.vcn).Subnode(step.offset);
@@ -83,7 +83,7 @@ void ITreeT::Descend(Position& position) {
   position.path.push_back({vcn, 0});
 }
 
-// From the end of a node to the entry above, which comes next.
+// Goes from the end of a node to the entry above, which comes next.
 void ITreeT::SkipEnds(Position& position) {
   while (position && Entry(position).IsLast()) position.path.pop_back();
 }

@@ -11,6 +11,9 @@
 
 namespace ntfs {
 
+class JointChange;
+class JointWrite;
+
 // An index of a file: a tree of nodes, the root in the file's record and the others in blocks. Each
 // block is read once and kept.
 class ITreeT {
@@ -46,9 +49,8 @@ class ITreeT {
 
   // --- Changes. When one raises, nothing has changed.
 
-  // Raises "The file (folder) already exists." when there's such a key, letter case aside unless
-  // `exact`.
-  void Insert(const LooseEntry& entry, bool exact = false);
+  // Raises "The file (folder) already exists." when there's such a key, letter case aside.
+  void Insert(const LooseEntry& entry);
   void Delete(const Position& position);
   void Replace(const Position& position, const LooseEntry& entry);  // whose key is equal to the old
   uint64_t Generation() const { return generation_; }               // grows with each change
@@ -66,7 +68,18 @@ class ITreeT {
     std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
     std::vector<uint64_t> created;        // blocks
     std::vector<uint64_t> dropped;
+    std::vector<uint64_t> known;    // where dropped ones lie that the disk leads to until a flush
+    bool has_taken_blocks = false;  // see TakeBlocks
   };
+
+  // The index's part in a change of several.
+  friend class JointChange;
+  const BaseFileRecord& Record() const { return record_; }
+  void BeginChange() { change_.emplace(); }
+  void Prepare(JointChange& change, JointWrite& write);
+  void TakeBlocks();
+  void FinishChange();
+  void DropChange();
 
   void Run(const std::function<void()>& operation);
   bool IsNew(uint64_t vcn);
@@ -80,13 +93,14 @@ class ITreeT {
   LooseEntry Split(uint64_t vcn, uint64_t& rest);
   void PushIndexRoot();
   bool RootFits(uint32_t size);
+  Position FindBefore(const Position& position);
   std::optional<LooseEntry> Prune(std::vector<Step>& path);
   uint64_t CreateIndexBuffer();
   uint64_t TakeBlock();
   std::vector<uint8_t>& Bits();
   uint64_t OffsetOf(uint64_t vcn) const { return vcn / vcns_per_block_ * block_size_; }
   FileSystemDriver::WriteOrder OrderInPlace(uint64_t vcn);
-  void Store();
+  void GiveUpBlocks();
   AttributeRecord StoreFirstBlocks(FileLayout& layout,
                                    const std::map<uint64_t, std::vector<uint8_t>>& blocks);
   AttributeRecord StoredRoot(const IndexNode& root) const;

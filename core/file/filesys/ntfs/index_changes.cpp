@@ -4,11 +4,11 @@
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/file_layout.h"
 #include "core/file/filesys/ntfs/index.h"
-#include "core/file/filesys/ntfs/joint_write.h"
+#include "core/file/filesys/ntfs/joint_change.h"
 #include "core/file/filesys/ntfs/update_sequence.h"
 
 // How an index changes. An operation works on copies of the nodes. Only when it's complete are they
-// stored, in an order in which nothing can fail halfway.
+// stored, together with all that belongs to the same change.
 
 namespace ntfs {
 namespace {
@@ -59,36 +59,13 @@ std::vector<uint8_t> ITreeT::MakeRoot(NTFSDriver& driver, uint32_t attribute_typ
 }
 
 void ITreeT::Run(const std::function<void()>& operation) {
+  if (change_) return operation();
   NTFSDriver& driver = record_.Driver();
-  std::vector<uint64_t> known;  // where blocks lie that the disk leads to until the next flush
-  driver.MakeChange([&] {
-    change_.emplace();
-    known.clear();
-    try {
-      operation();
-      MoveKnownBlocks();
-      LeaveFreeBlocks();
-      for (const uint64_t vcn : change_->dropped) {
-        if (!IsNew(vcn)) known.push_back(allocation_->GetPosition(OffsetOf(vcn)));
-      }
-      Store();
-    } catch (...) {
-      change_.reset();
-      throw;
-    }
-  });
-  for (auto& [vcn, node] : change_->nodes) {
-    if (vcn == kRoot) {
-      root_ = std::move(node);
-    } else {
-      blocks_.insert_or_assign(vcn, std::move(node));
-    }
-  }
-  for (const uint64_t vcn : change_->dropped) blocks_.erase(vcn);
-  change_.reset();
-  ++generation_;
-  driver.Complete([&] {
-    for (const uint64_t position : known) driver.FreeLater(kFreedIndexBlocks, position);
+  driver.MakeChange(record_, [&] {
+    JointChange change(driver);
+    change.Begin(*this);
+    operation();
+    change.Store();
   });
 }
 
@@ -98,7 +75,7 @@ bool ITreeT::IsNew(uint64_t vcn) {
   return allocation_->IsNew(OffsetOf(vcn));
 }
 
-// From the root to the first entry of the block. Any key in or below it shows the way.
+// The steps from the root to the first entry of the block. Any key in or below it shows the way.
 std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
   Position below{{{vcn, 0}}};
   while (!Node(below.path.back().vcn).HasKeys()) {
@@ -114,10 +91,7 @@ std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
 // A block that the disk knows stays as it is there. What becomes of it goes to a new one, and so do
 // the blocks above it: up to the root, with which all changes at once.
 void ITreeT::MoveKnownBlocks() {
-  if (record_.Driver().ChangesInPlace()) {
-    if (change_->created.empty()) return;
-    throw Common::Error(kHere.At(), Common::kDiskFull);
-  }
+  if (record_.Driver().ChangesInPlace(record_)) return;
   std::vector<uint64_t> known;
   for (const auto& [vcn, node] : change_->nodes) {
     if (vcn != kRoot && !IsNew(vcn)) known.push_back(vcn);
@@ -155,12 +129,8 @@ IndexNode& ITreeT::Edit(uint64_t vcn) {
   return change_->nodes.try_emplace(vcn, node).first->second;
 }
 
-void ITreeT::Insert(const LooseEntry& entry, bool exact) {
-  const Bytes key = KeyOf(EntryOf(entry));
-  const Position present = FindNode(key);
-  if (present && (!exact || collation_.Compare(Key(present), key, true) == 0)) {
-    throw Common::Error(kHere.At(), Common::kAlreadyExists);
-  }
+void ITreeT::Insert(const LooseEntry& entry) {
+  if (FindNode(KeyOf(EntryOf(entry)))) throw Common::Error(kHere.At(), Common::kAlreadyExists);
   Run([&] { InsertEntry(entry); });
 }
 
@@ -238,29 +208,13 @@ void ITreeT::Delete(const Position& position) {
     const Step place = path.back();
     IndexNode& node = Edit(place.vcn);
     if (node.HasSubnodes()) {
-      // The entry before it, which stands in a leaf, takes its place.
+      path = FindBefore(position).path;
+      const Step& from = path.back();
+      const LooseEntry before = Node(from.vcn).Copy(from.offset);
+      Edit(from.vcn).Erase(from.offset);
       const uint64_t subnode = node.Subnode(place.offset);
-      uint64_t vcn = subnode;
-      Position way{path, path.size() - 1};
-      while (true) {
-        const IndexNode& below = Node(vcn);
-        uint32_t last = 0;
-        if (below.HasKeys()) last = below.LastKey();
-        if (!below.HasSubnodes()) {
-          Require(below.HasKeys(), kHere.At());
-          way.path.push_back({vcn, last});
-          break;
-        }
-        if (below.HasKeys()) last = below.Next(last);
-        CountDescent(way);
-        way.path.push_back({vcn, last});
-        vcn = below.Subnode(last);
-      }
-      const LooseEntry before = Node(vcn).Copy(way.path.back().offset);
-      Edit(vcn).Erase(way.path.back().offset);
       node.Erase(place.offset);
       node.Insert(place.offset, before, subnode);
-      path = std::move(way.path);
     } else {
       node.Erase(place.offset);
     }
@@ -268,6 +222,22 @@ void ITreeT::Delete(const Position& position) {
     if (change_->nodes.contains(place.vcn)) MakeFit(position.path);
     if (again) InsertEntry(*again);
   });
+}
+
+// What can take the place of an entry with a sub-node: the last one below it, in a leaf.
+ITreeT::Position ITreeT::FindBefore(const Position& position) {
+  Position before{position.path, position.path.size() - 1};
+  const Step& place = position.path.back();
+  uint64_t vcn = Node(place.vcn).Subnode(place.offset);
+  while (Node(vcn).HasSubnodes()) {
+    CountDescent(before);
+    const uint32_t end = Node(vcn).LastEntry();
+    before.path.push_back({vcn, end});
+    vcn = Node(vcn).Subnode(end);
+  }
+  Require(Node(vcn).HasKeys(), kHere.At());
+  before.path.push_back({vcn, Node(vcn).LastKey()});
+  return before;
 }
 
 // Drops the path's last node if it has no entry left, and those above that only led to it. An entry
@@ -301,6 +271,9 @@ std::optional<LooseEntry> ITreeT::Prune(std::vector<Step>& path) {
 }
 
 uint64_t ITreeT::CreateIndexBuffer() {
+  if (record_.Driver().ChangesInPlace(record_)) {
+    throw Common::Error(kHere.At(), Common::kDiskFull);
+  }
   const uint64_t vcn = TakeBlock() * vcns_per_block_;
   change_->created.push_back(vcn);
   const IndexNode node(MakeBlock(block_size_, vcn), offsetof(IndexBlock, node), collation_,
@@ -347,63 +320,94 @@ AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
   return MakeResident(kIndexRoot, name_, flags, root.Store(root.Size()));
 }
 
-// For a block that changes where it lies: an entry that moves is there twice for a moment.
+// For a block that changes where it lies. An entry that moves is there twice for a moment.
 WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
   const IndexNode& node = Node(vcn);
   if (node.Size() >= blocks_.at(vcn).Size()) return kWriteGrownBlock;
-  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : FileSystemDriver::kWriteLosers;
+  return node.HasSubnodes() ? FileSystemDriver::kWriteNormally : kWriteShrunkBlock;
 }
 
 // The record tells which blocks are in use, and with its root the disk gets all of the change.
-void ITreeT::Store() {
-  std::map<uint64_t, std::vector<uint8_t>> blocks;
+void ITreeT::Prepare(JointChange& change, JointWrite& write) {
+  MoveKnownBlocks();
+  LeaveFreeBlocks();
+  GiveUpBlocks();
+  std::map<uint64_t, std::vector<uint8_t>> first_blocks;
   for (auto& [vcn, node] : change_->nodes) {
     if (vcn == kRoot) continue;
     std::vector<uint8_t> block = node.Store(block_size_);
     PatchRecord(block);
     node.TakeStart(block);
-    blocks[vcn] = std::move(block);
-  }
-  JointWrite write;
-  if (allocation_) {
-    for (const auto& [vcn, block] : blocks) {
-      if (IsNew(vcn)) {
-        write.AddNew(*allocation_, OffsetOf(vcn), block);
-      } else {
-        write.Add(*allocation_, OffsetOf(vcn), block, OrderInPlace(vcn));
-      }
+    if (!allocation_) {
+      first_blocks[vcn] = std::move(block);
+    } else if (IsNew(vcn)) {
+      write.AddNew(*allocation_, OffsetOf(vcn), block);
+    } else {
+      write.Add(*allocation_, OffsetOf(vcn), block, OrderInPlace(vcn));
     }
-  }
-  for (const uint64_t vcn : change_->dropped) {
-    const uint64_t block = vcn / vcns_per_block_;
-    Require(block / 8 < Bits().size(), kHere.At());
-    Bits()[block / 8] &= uint8_t(~(1 << block % 8));
   }
 
   const auto root = change_->nodes.find(kRoot);
   const std::vector<uint8_t>& bits = change_->bits;
-  if (root != change_->nodes.end() || !bits.empty()) {
-    FileLayout layout(record_);
-    if (root != change_->nodes.end()) {
-      layout.Replace(kIndexRoot, name_, 0, {StoredRoot(root->second)});
-    }
-    if (allocation_ && !bits.empty()) layout.SetValue(kBitmap, name_, bits);
-    if (!allocation_ && !blocks.empty()) {
-      layout.Replace(kIndexAllocation, name_, 0, {StoreFirstBlocks(layout, blocks)});
-      layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
-    }
-    layout.Store();
+  if (root != change_->nodes.end()) {
+    change.LayoutOf(record_).Replace(kIndexRoot, name_, 0, {StoredRoot(root->second)});
   }
-  write.Write();
+  if (bits.empty()) return;
+  FileLayout& layout = change.LayoutOf(record_);
+  if (allocation_) return layout.SetValue(kBitmap, name_, bits);
+  if (first_blocks.empty()) return;
+  layout.Replace(kIndexAllocation, name_, 0, {StoreFirstBlocks(layout, first_blocks)});
+  layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
+}
+
+void ITreeT::GiveUpBlocks() {
+  for (const uint64_t vcn : change_->dropped) {
+    if (!IsNew(vcn)) change_->known.push_back(allocation_->GetPosition(OffsetOf(vcn)));
+    const uint64_t block = vcn / vcns_per_block_;
+    Require(block / 8 < Bits().size(), kHere.At());
+    Bits()[block / 8] &= uint8_t(~(1 << block % 8));
+  }
+}
+
+// Puts the changed blocks among the others, as if they were stored.
+void ITreeT::TakeBlocks() {
+  change_->has_taken_blocks = true;
+  for (auto& [vcn, node] : change_->nodes) {
+    if (vcn != kRoot) blocks_.insert_or_assign(vcn, std::move(node));
+  }
+  std::erase_if(change_->nodes, [](const auto& node) { return node.first != kRoot; });
+  for (const uint64_t vcn : change_->dropped) blocks_.erase(vcn);
+  change_->created.clear();
+  change_->dropped.clear();
+}
+
+void ITreeT::FinishChange() {
+  TakeBlocks();
+  const auto root = change_->nodes.find(kRoot);
+  if (root != change_->nodes.end()) root_ = std::move(root->second);
+  const std::vector<uint64_t> known = std::move(change_->known);
+  change_.reset();
+  ++generation_;
   if (!allocation_) allocation_ = record_.GetAttribute(kIndexAllocation, name_);
+  for (const uint64_t position : known) {
+    record_.Driver().FreeLater(kFreedIndexBlocks, position);
+  }
+}
+
+void ITreeT::DropChange() {
+  if (change_->has_taken_blocks) blocks_.clear();
+  change_.reset();
+  ++generation_;
 }
 
 // Returns the attribute that holds them.
 AttributeRecord ITreeT::StoreFirstBlocks(FileLayout& layout,
                                          const std::map<uint64_t, std::vector<uint8_t>>& blocks) {
   NTFSDriver& driver = record_.Driver();
-  std::vector<uint8_t> value;
-  for (const auto& [vcn, block] : blocks) value.insert(value.end(), block.begin(), block.end());
+  std::vector<uint8_t> value(OffsetOf(blocks.rbegin()->first) + block_size_);
+  for (const auto& [vcn, block] : blocks) {
+    std::ranges::copy(block, value.begin() + ptrdiff_t(OffsetOf(vcn)));
+  }
   const uint64_t clusters = driver.ClustersOf(value.size());
   RunList runs;
   for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {

@@ -17,7 +17,7 @@ enum CollationRule : uint32_t {
   kWordsOrder = 0x13,
 };
 
-// Of a node, with offsets and sizes counted from its own start. The entries follow.
+// How a node begins, with offsets and sizes counted from its own start. The entries follow.
 struct NodeHeader {
   little_uint32_t first_entry;
   little_uint32_t used;

@@ -52,6 +52,12 @@ IndexNode::IndexNode(Bytes bytes, uint32_t header_offset, const Collation& colla
   }
 }
 
+uint32_t IndexNode::LastEntry() const {
+  uint32_t offset = 0;
+  while (!Entry(offset).IsLast()) offset = Next(offset);
+  return offset;
+}
+
 uint32_t IndexNode::LastKey() const {
   uint32_t offset = 0;
   while (!Entry(Next(offset)).IsLast()) offset = Next(offset);

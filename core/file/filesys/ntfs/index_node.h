@@ -25,7 +25,7 @@ class Collation {
   const CollationRule rule_;
 };
 
-// By 32-bit numbers: ids, hashes, references.
+// Orders by 32-bit numbers: ids, hashes, references.
 class WordCollation : public Collation {
  public:
   WordCollation(CollationRule rule, uint32_t words) : Collation(rule), words_(words) {}
@@ -49,7 +49,7 @@ inline Bytes KeyOf(const IndexEntry& entry) {
 // One node of an index, in memory: the entries, known by their offset, and what stands before them.
 class IndexNode {
  public:
-  // From a root or a block, with its node header at `header_offset`. Checks every entry, so that
+  // Reads a root or a block, with its node header at `header_offset`. Checks every entry, so that
   // nobody else needs to, and raises "The file is corrupted.".
   IndexNode(Bytes bytes, uint32_t header_offset, const Collation& collation,
             uint32_t vcns_per_block);
@@ -60,7 +60,8 @@ class IndexNode {
     return *reinterpret_cast<const IndexEntry*>(&entries_[offset]);
   }
   uint32_t Next(uint32_t offset) const { return offset + Entry(offset).length; }
-  uint32_t LastKey() const;  // the offset of the last entry with a key; there must be one
+  uint32_t LastEntry() const;  // the offset of the one behind all keys
+  uint32_t LastKey() const;    // the offset of the last entry with a key; there must be one
   Bytes Key(uint32_t offset) const { return KeyOf(Entry(offset)); }
   // What an entry tells beside its key, in indexes other than directories.
   Bytes Data(uint32_t offset) const;

@@ -16,11 +16,8 @@ constexpr uint32_t kListedDirectory = 0x10;  // as DOS attributes have it
 }  // namespace
 
 bool NTFSIterator::IsHiddenEntry(NTFSDriver& driver, const IndexEntry& entry) {
-  const ntfs::FileName& name = NameOf(KeyOf(entry));
-  const uint64_t parent = name.parent & kRecordNumber;
-  return driver.IsExcluded(entry.file_reference) ||
-         (entry.file_reference & kRecordNumber) < kFirstUserRecord ||
-         (parent < kFirstUserRecord && parent != kRootRecord) || name.name_space == kShortName;
+  return driver.IsExcluded(entry.file_reference) || BelongsToSystem(entry) ||
+         NameOf(KeyOf(entry)).name_space == kShortName;
 }
 
 void NTFSIterator::KeepEntry() {

@@ -12,8 +12,9 @@ void JointWrite::AddNew(Attribute& value, uint64_t offset, Bytes bytes) {
   Add(value, offset, bytes, FileSystemDriver::kWriteFirst, true);
 }
 
-void JointWrite::Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order) {
-  targets_.push_back({std::move(piece), 0, bytes, order});
+void JointWrite::Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order,
+                     uint32_t offset) {
+  targets_.push_back({std::move(piece), offset, {bytes.begin(), bytes.end()}, order});
 }
 
 void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order,
@@ -23,8 +24,7 @@ void JointWrite::Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder 
     const auto skipped = uint32_t(offset % piece_size);
     const size_t count = std::min<size_t>(bytes.size(), piece_size - skipped);
     const bool is_whole = count == piece_size;
-    targets_.push_back(
-        {value.GetPiece(offset, is_new && is_whole), skipped, bytes.first(count), order});
+    Add(value.GetPiece(offset, is_new && is_whole), bytes.first(count), order, skipped);
     bytes = bytes.subspan(count);
     offset += count;
   }

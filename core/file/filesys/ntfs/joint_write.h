@@ -8,21 +8,21 @@
 namespace ntfs {
 
 // Writes to several places in the cache, of which none may fail alone: all that can fail is done
-// before the first byte changes. The bytes must stay until then.
+// before the first byte changes.
 class JointWrite {
  public:
-  // Within a value that lies in clusters.
+  // Adds bytes within a value that lies in clusters.
   void Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order);
-  // To a place that nothing leads to yet, whatever is there.
+  // The same at a place that nothing leads to yet, whatever is there.
   void AddNew(Attribute& value, uint64_t offset, Bytes bytes);
-  void Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order);
+  void Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order, uint32_t offset = 0);
   void Write() noexcept;
 
  private:
   struct Target {
     FileSystemDriver::BufferRef piece;
     uint32_t offset;
-    Bytes bytes;
+    std::vector<uint8_t> bytes;
     WriteOrder order;
   };
 

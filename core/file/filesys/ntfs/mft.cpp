@@ -74,22 +74,26 @@ WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 
-void Mft::Write(std::map<uint64_t, RecordBytes>& records, JointWrite write) {
+void Mft::Add(JointWrite& write, uint64_t number, RecordBytes& record) {
   OpenForChanges();
-  for (const auto& [number, record] : records) {
-    write.Add(*data_, number * record_size_, record, OrderOf(number, record));
-    if (number < mirror_->Size() / record_size_) {
-      write.Add(*mirror_, number * record_size_, record, kWriteTableCopy);
-    }
+  const WriteOrder order = OrderOf(number, record);
+  PatchRecord(record);
+  write.Add(*data_, number * record_size_, record, order);
+  if (number < mirror_->Size() / record_size_) {
+    write.Add(*mirror_, number * record_size_, record, kWriteTableCopy);
   }
-  for (auto& [number, record] : records) PatchRecord(record);
+  UnpatchRecord(record, sizeof(RecordHeader));
+}
+
+void Mft::Write(uint64_t number, RecordBytes& record) {
+  JointWrite write;
+  Add(write, number, record);
   write.Write();
-  for (auto& [number, record] : records) UnpatchRecord(record, sizeof(RecordHeader));
 }
 
 void Mft::WriteLast(uint64_t number) {
   for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
-    data_->GetPiece(number * record_size_ + offset).Change(FileSystemDriver::kWriteTakers);
+    data_->GetPiece(number * record_size_ + offset).Change(kWriteLastRecord);
   }
 }
 
@@ -183,11 +187,11 @@ void Mft::Free(uint64_t first, uint64_t count) {
   OpenForChanges();
   for (uint64_t number = first; number < first + count; ++number) {
     if (number < kFirstUserRecord || !IsInUse(number)) continue;
-    std::map<uint64_t, RecordBytes> record{{number, Read(number)}};
-    RecordHeader& header = ChangeHeader(record[number]);
+    RecordBytes record = Read(number);
+    RecordHeader& header = ChangeHeader(record);
     header.flags = header.flags & ~kRecordInUse;
     header.sequence_number = header.sequence_number + 1;
-    Write(record);
+    Write(number, record);
   }
   const uint64_t start = std::max(first, kFirstFree);
   if (start < first + count) bitmap_->Free(start, first + count - start);

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <map>
 #include <optional>
-#include <span>
+#include <utility>
 
 #include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/joint_write.h"
@@ -20,9 +19,9 @@ class Mft {
 
   // --- Changes
 
-  // Writes records, and what else changes with them. All of it or, when it raises, nothing. The
-  // records get the update sequence numbers that they're stored with.
-  void Write(std::map<uint64_t, RecordBytes>& records, JointWrite write = {});
+  // The record gets the update sequence number that it's stored with.
+  void Add(JointWrite& write, uint64_t number, RecordBytes& record);
+  void Write(uint64_t number, RecordBytes& record);
   // A free record, in use from now on, without attributes. Nothing is written yet. Those that
   // continue the table's own record must be readable without them: `first_own` is the first one.
   std::pair<uint64_t, RecordBytes> Take(bool own = false, bool first_own = false);
@@ -31,7 +30,7 @@ class Mft {
   void Free(uint64_t first, uint64_t count);
   // Whether nothing on the disk leads to the record yet.
   bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
-  // After a change of the record: the disk gets it after all others.
+  // Lets the disk get a record that has changed after all others.
   void WriteLast(uint64_t number);
 
  private:

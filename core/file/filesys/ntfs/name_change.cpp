@@ -2,16 +2,18 @@
 
 #include <algorithm>
 
+#include "core/file/filesys/ntfs/joint_change.h"
+
 namespace ntfs {
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/name_change"};
 
 // Names that only differ in letter case may stand side by side: it must be this file's.
-LooseEntry CopyEntry(ITreeT& directory, const ITreeT::Position& position, uint64_t reference) {
+ITreeT::Position FindEntry(ITreeT& directory, const NameValue& name, uint64_t reference) {
+  ITreeT::Position position = directory.FindNode(name);
   Require(position && directory.Entry(position).file_reference == reference, kHere.At());
-  const Bytes key = directory.Key(position);
-  return MakeNameEntry(reference, {key.begin(), key.end()});
+  return position;
 }
 
 }  // namespace
@@ -26,92 +28,77 @@ LooseEntry MakeNameEntry(uint64_t reference, const NameValue& name) {
   return entry;
 }
 
-NameChange::~NameChange() {
-  try {
-    for (; !steps_.empty(); steps_.pop_back()) {
-      const Step& step = steps_.back();
-      const Bytes key = KeyOf(EntryOf(step.entry));
-      if (step.kind == kAdded) {
-        Delete(step.directory, key, EntryOf(step.entry).file_reference);
-      } else if (step.kind == kRemoved) {
-        step.directory.Insert(step.entry, true);
-      } else {
-        step.directory.Replace(step.directory.FindNode(key), step.entry);
-      }
-    }
-  } catch (const Common::Error& error) {
-    file_->Driver().KeepFailure(error);
-  }
-}
-
-// Returns the entry as it was.
-LooseEntry NameChange::Delete(ITreeT& directory, Bytes name, uint64_t reference) {
-  const auto position = directory.FindNode(name);
-  LooseEntry entry = CopyEntry(directory, position, reference);
-  directory.Delete(position);
-  return entry;
+void NameChange::Delete(ITreeT& directory, const NameValue& name, uint64_t reference) {
+  steps_.push_back({directory, [&directory, name, reference] {
+                      directory.Delete(FindEntry(directory, name, reference));
+                    }});
 }
 
 void NameChange::Add(ITreeT& directory, NameValue name) {
-  NTFSFileObject(file_).DescribeIn(NameOf(name));
-  LooseEntry entry = MakeNameEntry(file_->GetFileReference(), name);
-  directory.Insert(entry);
-  steps_.push_back({directory, std::move(entry), kAdded});
-  names_.push_back(std::move(name));
+  File& file = files_[0];
+  NTFSFileObject(file.record).DescribeIn(NameOf(name));
+  const LooseEntry entry = MakeNameEntry(file.record->GetFileReference(), name);
+  steps_.push_back({directory, [&directory, entry] { directory.Insert(entry); }});
+  file.names.push_back(std::move(name));
 }
 
-// The name stays where it is, also when a power cut comes between this step and the next.
+// The name stays where it is.
 void NameChange::Replace(ITreeT& directory, NameValue name, uint64_t old_reference) {
-  NTFSFileObject(file_).DescribeIn(NameOf(name));
-  const auto position = directory.FindNode(name);
-  LooseEntry old = CopyEntry(directory, position, old_reference);
-  directory.Replace(position, MakeNameEntry(file_->GetFileReference(), name));
-  steps_.push_back({directory, std::move(old), kReplaced});
-  names_.push_back(std::move(name));
+  File& file = files_[0];
+  NTFSFileObject(file.record).DescribeIn(NameOf(name));
+  const LooseEntry entry = MakeNameEntry(file.record->GetFileReference(), name);
+  steps_.push_back({directory, [&directory, name, old_reference, entry] {
+                      directory.Replace(FindEntry(directory, name, old_reference), entry);
+                    }});
+  file.names.push_back(std::move(name));
 }
 
 void NameChange::TakeOver(ITreeT& directory, NameValue name, const FileRecordRef& owner,
                           const std::vector<NameValue>& link) {
   const uint64_t reference = owner->GetFileReference();
-  if (owner != file_) {
-    owner_ = owner;
-    owner_names_ = owner->FileNames();
-  }
-  std::vector<NameValue>& left = owner_ ? owner_names_ : names_;
+  if (owner != files_[0].record) files_.push_back({owner, owner->FileNames()});
   bool stays = false;
   for (const NameValue& lost : link) {
-    std::erase(left, lost);
+    std::erase(files_.back().names, lost);
     if (LettersOf(NameOf(lost)) == LettersOf(NameOf(name))) {
       Replace(directory, name, reference);
       stays = true;
     } else {
-      steps_.push_back({directory, Delete(directory, lost, reference), kRemoved});
+      Delete(directory, lost, reference);
     }
   }
   if (!stays) Add(directory, std::move(name));
 }
 
-void NameChange::Remove(ITreeT& directory, NameValue name) {
-  steps_.push_back({directory, Delete(directory, name, file_->GetFileReference()), kRemoved});
-  std::erase(names_, name);
+void NameChange::Remove(ITreeT& directory, const NameValue& name) {
+  Delete(directory, name, files_[0].record->GetFileReference());
+  std::erase(files_[0].names, name);
 }
 
 void NameChange::SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space) {
-  std::erase(names_, name);
+  std::erase(files_[0].names, name);
   NameOf(name).name_space = name_space;
-  Replace(directory, std::move(name), file_->GetFileReference());
+  Replace(directory, std::move(name), files_[0].record->GetFileReference());
 }
 
 void NameChange::Store() {
-  const std::vector<NameValue> old = file_->FileNames();
-  file_->SetFileNames(names_);
-  try {
-    if (owner_) owner_->SetFileNames(owner_names_);
-  } catch (...) {
-    file_->SetFileNames(old);
-    throw;
-  }
-  steps_.clear();
+  const BaseFileRecord& first = *files_[0].record;
+  first.Driver().MakeChange(first, [&] {
+    JointChange change(first.Driver());
+    for (const Step& step : steps_) {
+      change.Begin(step.directory);
+      step.change();
+    }
+    for (const File& file : files_) {
+      if (file.names.empty()) {
+        file.record->PrepareToEnd();
+      } else {
+        change.LayoutOf(*file.record).SetFileNames(file.names);
+      }
+    }
+    change.Store();
+  });
+  for (const File& file : files_) file.record->SetEnds(file.names.empty());
 }
 
 }  // namespace ntfs

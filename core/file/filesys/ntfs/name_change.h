@@ -1,44 +1,43 @@
 #pragma once
 
+#include <functional>
+
 #include "core/file/filesys/ntfs/directory.h"
 
 namespace ntfs {
 
-// A change of a file's names. Each stands in a directory and in the file's record: either all of
-// them change in both, or none.
+// A change of a file's names. Each stands in a directory and in the file's record: Store changes
+// all of them in both or, when it raises, none.
 class NameChange {
  public:
-  explicit NameChange(FileRecordRef file) : file_(std::move(file)), names_(file_->FileNames()) {}
-  ~NameChange();  // takes everything back unless it was stored
-  NameChange(const NameChange&) = delete;
+  explicit NameChange(const FileRecordRef& file) : files_{{file, file->FileNames()}} {}
 
-  const std::vector<NameValue>& Names() const { return names_; }
+  const std::vector<NameValue>& Names() const { return files_[0].names; }
 
-  // Raises "The file (folder) already exists.".
   void Add(ITreeT& directory, NameValue name);
   // Takes a name from a file, perhaps this one itself. The link is what that file loses: the name,
   // and its partner if it has one. It ends with its last name.
   void TakeOver(ITreeT& directory, NameValue name, const FileRecordRef& owner,
                 const std::vector<NameValue>& link);
-  void Remove(ITreeT& directory, NameValue name);
+  void Remove(ITreeT& directory, const NameValue& name);
   void SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space);
+  // Raises "The file (folder) already exists.".
   void Store();
 
  private:
-  enum Kind { kAdded, kRemoved, kReplaced };
+  struct File {
+    FileRecordRef record;
+    std::vector<NameValue> names;
+  };
   struct Step {
     ITreeT& directory;
-    LooseEntry entry;
-    Kind kind;
+    std::function<void()> change;
   };
 
   void Replace(ITreeT& directory, NameValue name, uint64_t old_reference);
-  LooseEntry Delete(ITreeT& directory, Bytes name, uint64_t reference);
+  void Delete(ITreeT& directory, const NameValue& name, uint64_t reference);
 
-  const FileRecordRef file_;
-  std::vector<NameValue> names_;
-  FileRecordRef owner_;  // another file that loses a name
-  std::vector<NameValue> owner_names_;
+  std::vector<File> files_;  // this one, and perhaps another that loses a name
   std::vector<Step> steps_;
 };
 

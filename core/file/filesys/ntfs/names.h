@@ -25,7 +25,7 @@ inline FileName& NameOf(NameValue& name) {
   return *reinterpret_cast<FileName*>(name.data());
 }
 
-// Of a directory's entries.
+// What a directory's entries tell.
 bool IsDirectory(const IndexEntry& entry);
 bool BelongsToSystem(const IndexEntry& entry);
 

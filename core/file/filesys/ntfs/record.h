@@ -43,7 +43,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   AttributeRef GetAttribute(uint32_t type, const std::u16string& name = {});
   // The same, but raises "The file is corrupted.".
   AttributeRef NeedAttribute(uint32_t type, const std::u16string& name = {});
-  // Of all attributes of this type, in the order in which they're stored.
+  // The names of all attributes of this type, in the order in which they're stored.
   std::vector<std::u16string> GetAttributeNames(uint32_t type) const;
   // The value of each name: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
@@ -51,7 +51,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   // Brings them into the cache, except for the unnamed data.
   void ReadAllAttributes();
 
-  // For attributes: the record that describes a part of one. Null behind the last part.
+  // What stands in the file's records for a part of an attribute. Null behind the last part.
   const AttributeHeader* GetPart(uint32_t type, const std::u16string& name, size_t index);
 
   // How much an attribute can grow where it lies.
@@ -61,7 +61,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
 
   // It begins in the record, with this value.
   AttributeRef CreateAttribute(uint32_t type, const std::u16string& name, Bytes value = {});
-  // All names, each as FileNames tells it. A file without any ends with its last holder.
+  // All names, at least one, each as FileNames tells it.
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
   void SetFlags(uint16_t flags);  // RecordFlags
   // Changes the first record of an attribute in place.
@@ -76,8 +76,11 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
     StoreRecord(place.record, std::move(bytes));
   }
 
-  // Whether it ends with its last holder, as a new file does unless it gets a name.
+  // Whether it ends with its last holder, as a new file does unless it gets a name, and one that
+  // has lost the last. Its record keeps that: for a while the disk may have a directory that leads
+  // there.
   void SetEnds(bool ends) { ends_ = ends; }
+  void PrepareToEnd();  // brings into memory what is needed then
 
  private:
   friend class FileLayout;

@@ -27,10 +27,8 @@ uint32_t BaseFileRecord::GetRoom(uint32_t type, const std::u16string& name) {
 }
 
 void BaseFileRecord::StoreRecord(uint64_t number, RecordBytes bytes) {
-  std::map<uint64_t, RecordBytes> records;
-  records[number] = std::move(bytes);
-  driver_.Table().Write(records);
-  (number == number_ ? base_ : extensions_.at(number)) = std::move(records[number]);
+  driver_.Table().Write(number, bytes);
+  (number == number_ ? base_ : extensions_.at(number)) = std::move(bytes);
 }
 
 // After a change: the file's records as they're stored now, and where its attributes lie.
@@ -63,25 +61,17 @@ AttributeRef BaseFileRecord::CreateAttribute(uint32_t type, const std::u16string
   return NeedAttribute(type, name);
 }
 
-// The record keeps the last name: for a while the disk may have a directory that leads there.
 void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
-  if (names.empty()) {
-    // All that Delete needs is in memory now.
-    for (const auto& [list, key] : FindListEntries()) list->Find(key);
-    ends_ = true;
-    return;
-  }
-  driver_.MakeChange([&] {
-    std::vector<AttributeRecord> records;
-    for (const std::vector<uint8_t>& name : names) {
-      records.push_back(MakeResident(kFileName, {}, 0, name));
-    }
+  driver_.MakeChange(*this, [&] {
     FileLayout layout(*this);
-    layout.Replace(kFileName, {}, 0, std::move(records));
-    layout.SetHeader(uint16_t(names.size()), Header().flags);
+    layout.SetFileNames(names);
     layout.Store();
   });
   ends_ = false;
+}
+
+void BaseFileRecord::PrepareToEnd() {
+  for (const auto& [list, key] : FindListEntries()) list->Find(key);
 }
 
 void BaseFileRecord::SetFlags(uint16_t flags) {

@@ -27,8 +27,8 @@ struct ReparseHeader {
 };
 static_assert(sizeof(ReparseHeader) == 8);
 
-// Of junctions and symbolic links. The names follow, in links behind 32 bits of flags; lengths and
-// offsets are in bytes, counted from where the names begin.
+// What junctions and symbolic links hold. The names follow, in links behind 32 bits of flags;
+// lengths and offsets are in bytes, counted from where the names begin.
 struct LinkHeader {
   ReparseHeader reparse;
   little_uint16_t target_offset;

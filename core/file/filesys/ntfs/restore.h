@@ -10,7 +10,7 @@ namespace ntfs {
 // A data stream that is made anew.
 class RestoredData {
  public:
-  // Of the name as it's saved. Creates the stream if there's none.
+  // Finds the stream by its name as it's saved, or creates it.
   RestoredData(NTFSFileObject& file, const std::u16string& saved_name);
 
   void Clear();

@@ -9,10 +9,10 @@ namespace ntfs {
 // the last two bytes of every 512 are replaced by a number that changes with each write; the bytes
 // themselves lie in an array behind the number.
 
-// After a read. Raises "The file is corrupted." when the parts are from different writes.
-// `first_offset` is where the array may begin at the earliest.
+// Undoes that after a read. Raises "The file is corrupted." when the parts are from different
+// writes. `first_offset` is where the array may begin at the earliest.
 void UnpatchRecord(std::span<uint8_t> record, uint32_t first_offset);
-// Before a write, of what has passed the other or was made with an array.
+// Does that before a write, to what has passed the other or was made with an array.
 void PatchRecord(std::span<uint8_t> record);
 
 }  // namespace ntfs

@@ -22,12 +22,17 @@ using WriteOrder = FileSystemDriver::WriteOrder;
 inline constexpr WriteOrder kWriteTableParts{WriteOrder(31)};
 inline constexpr WriteOrder kWriteTable{WriteOrder(32)};
 inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
-// On a full disk, an index block that gains entries where it lies. One that loses some goes last.
+// On a full disk, an index block that gains entries where it lies.
 inline constexpr WriteOrder kWriteGrownBlock{WriteOrder(34)};
-// All other records, and then the one of the directory that files were moved out of. And at the end
-// the bits of what has become free, when the record that had it is gone.
+// All other records go normally, and behind them the bits of what has become free, when the record
+// that had it is gone.
 inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};
 static_assert(kWriteFreedBits > FileSystemDriver::kWriteNormally);
+// The record that waits for all others: of a directory that files were moved out of, or the
+// volume's own one when it says that nobody uses the volume.
+inline constexpr WriteOrder kWriteLastRecord{WriteOrder(66)};
+// On a full disk, a block without others below it that loses entries where it lies.
+inline constexpr WriteOrder kWriteShrunkBlock{WriteOrder(67)};
 
 // What is freed later. Index blocks are free already where their index tells it, but mustn't be
 // taken before: they're known by where they lie on the volume.

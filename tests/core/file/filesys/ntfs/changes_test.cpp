@@ -6,10 +6,8 @@
 
 #include "core/file/filesys/framework/directory_handle.h"
 #include "core/file/filesys/framework/windows.h"
-#include "core/file/filesys/ntfs/bitmap.h"
-#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/format.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
-#include "tests/simulated/known_changes.h"
 #include "tests/simulated/random_changes.h"
 
 // What the driver writes must satisfy the real tools, and read back by them as it was meant.
@@ -244,52 +242,6 @@ TEST(NtfsChanges, StoreSecurityDescriptorsWholeOrNotAtAll) {
   EXPECT_NO_THROW(RunNtfsTools("cat >v.img; check", volume.disk.bytes));
 }
 
-// There the changed blocks of a directory only have the places that it kept free for them.
-TEST(NtfsChanges, KeepEachNameOnAFullDiskWhenThePowerFails) {
-  using Simulated::KnownChanges;
-  const auto name = [](int number) {
-    return "many/a-file-with-a-long-name-" + std::to_string(number);
-  };
-  std::vector<std::string> steps{"mkdir many", "mkdir few"};
-  for (int i = 100; i < 200; ++i) steps.push_back("put " + name(i) + " 50");
-  const KnownChanges first({}, steps);
-  const KnownChanges changes(
-      first.Before(steps.size()),
-      {"rename " + name(110) + " many/z", "rename " + name(120) + " " + name(190),
-       "rename " + name(195) + " " + name(105), "rename " + name(130) + " few/a",
-       "rename few/a " + name(140), "remove " + name(150), "rename many/z many/b"});
-
-  NtfsVolume volume("make 4M -c 4096");
-  {
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    for (size_t i = 0; i < first.Steps().size(); ++i) ASSERT_EQ(first.Run(*root, i), 0u);
-    const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
-    const std::string data(4'000'000, 'x');
-    filler->Write(data.data(), uint32_t(data.size()));
-    EXPECT_EQ(filler->TakeError().Code(), Common::kDiskFull.code);
-  }
-  const Simulated::MemoryDisk before = volume.disk;
-  volume.disk.logs_writes = true;
-  {
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    for (size_t i = 0; i < changes.Steps().size(); ++i) {
-      EXPECT_EQ(changes.Run(*root, i), 0u) << changes.Steps()[i];
-    }
-    const std::unique_ptr<rio_dir> many(root->OpenDir(u"many"));
-    SetShortNameRequest request{{RequestCode("SSFN")}, u"b", u"SHORT"};
-    many->IOCTL(&request);
-    EXPECT_EQ(many->TakeError().Code(), 0u);
-  }
-  Simulated::CutPower(before, volume.disk.log, [&](Simulated::MemoryDisk& cut, size_t) {
-    const std::unique_ptr<rio_dir> root =
-        ntfs_factory.OpenFileSystemRootInRange(&cut, 0, cut.GetLastBlock() + 1);
-    EXPECT_THAT(changes.Faults(Simulated::FoundTree(*root), 0, changes.Steps().size(), {}),
-                testing::IsEmpty());
-    return true;
-  });
-  EXPECT_EQ(RunNtfsTools("cat >v.img; check", volume.disk.bytes), "");
-}
-
 // It reads on to its end, and is gone when it's closed.
 TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   NtfsVolume volume("make 6M -c 4096");
@@ -314,36 +266,6 @@ TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   EXPECT_FALSE(file->HasError());
   file.reset();
   EXPECT_EQ(free_space(), before);
-}
-
-// Another system may leave no record free. Then the first new file makes the table grow, by many
-// pieces where free clusters lie alone, and now and then these need a further record themselves.
-TEST(NtfsChanges, FindRoomForFilesWhenAllRecordsAreUsed) {
-  constexpr int kFiles = 25;
-  NtfsVolume volume("make 16M -c 4096");
-  {
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    const std::string cluster(4096, 'x');
-    const auto name = [](int number) { return std::u16string(1, char16_t(0x4E00 + number)); };
-    for (int i = 0; i < 2000; ++i) {
-      std::unique_ptr<rio_file>(root->Create(name(i).c_str(), false))->Write(cluster.data(), 4096);
-    }
-    for (int i = 0; i < 2000; i += 2) root->Remove(name(i).c_str());
-  }
-  for (int number = 0; number < kFiles; ++number) {
-    const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
-        &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
-    const Common::Error error = driver->Run([&] {
-      driver->BeginChange();
-      const auto table = driver->OpenSystemRecord(ntfs::kMftRecord);
-      const uint64_t records = table->NeedAttribute(ntfs::kData)->Size() / driver->RecordSize();
-      ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Allocate(records);
-      driver->OpenCachedDirectory(0)->Create({u'n', u'e', u'w', char16_t(0x4E00 + number)});
-    });
-    ASSERT_EQ(error.Code(), 0u) << number;
-  }
-  EXPECT_EQ(RunNtfsTools("cat >v.img; check; ntfsls -f v.img | grep -c ^new", volume.disk.bytes),
-            std::to_string(kFiles) + "\n");
 }
 
 }  // namespace

@@ -1,0 +1,56 @@
+#include "core/file/filesys/ntfs/joint_change.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/index.h"
+
+namespace ntfs {
+
+JointChange::~JointChange() {
+  for (ITreeT* index : indexes_) index->DropChange();
+}
+
+// Before blocks change where they lie, the disk gets what was prepared until then: together they
+// could want the same blocks in different orders.
+void JointChange::Begin(ITreeT& index) {
+  if (driver_.ChangesInPlace(index.Record()) && !indexes_.empty()) {
+    Prepare();
+    for (ITreeT* changed : indexes_) changed->TakeBlocks();
+  }
+  driver_.GoOnWith(index.Record());
+  if (std::ranges::count(indexes_, &index)) return;
+  indexes_.push_back(&index);
+  index.BeginChange();
+}
+
+FileLayout& JointChange::LayoutOf(BaseFileRecord& file) {
+  return layouts_.try_emplace(&file, file).first->second;
+}
+
+void JointChange::Prepare() {
+  JointWrite& write = writes_.emplace_back();
+  for (ITreeT* index : indexes_) {
+    driver_.GoOnWith(index->Record());
+    index->Prepare(*this, write);
+  }
+  for (auto& [file, layout] : layouts_) {
+    driver_.GoOnWith(*file);
+    layout.Prepare(write);
+  }
+}
+
+void JointChange::Store() {
+  Prepare();
+  driver_.Complete([&] {
+    for (JointWrite& write : writes_) {
+      if (&write != &writes_.front()) driver_.FlushBuffers();
+      write.Write();
+    }
+    for (auto& [file, layout] : layouts_) layout.Finish();
+    for (ITreeT* index : std::exchange(indexes_, {})) index->FinishChange();
+  });
+}
+
+}  // namespace ntfs

@@ -1,0 +1,235 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "core/file/filesys/framework/windows.h"
+#include "core/file/filesys/ntfs/bitmap.h"
+#include "core/file/filesys/ntfs/driver.h"
+#include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/known_changes.h"
+
+// Changes of names, and new files, where the volume has no room left for what they need.
+
+namespace {
+
+using Simulated::KnownChanges;
+
+// There the changed blocks of a directory only have the places that it kept free for them.
+TEST(NtfsWithoutRoom, KeepEachNameOnAFullDiskWhenThePowerFails) {
+  const auto name = [](int number) {
+    return "many/a-file-with-a-long-name-" + std::to_string(number);
+  };
+  std::vector<std::string> steps{"mkdir many", "mkdir few"};
+  for (int i = 100; i < 200; ++i) steps.push_back("put " + name(i) + " 50");
+  const KnownChanges first({}, steps);
+  const KnownChanges changes(
+      first.Before(steps.size()),
+      {"rename " + name(110) + " many/z", "rename " + name(120) + " " + name(190),
+       "rename " + name(195) + " " + name(105), "rename " + name(130) + " few/a",
+       "rename few/a " + name(140), "remove " + name(150), "rename many/z many/b"});
+
+  NtfsVolume volume("make 4M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < first.Steps().size(); ++i) ASSERT_EQ(first.Run(*root, i), 0u);
+    const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
+    const std::string data(4'000'000, 'x');
+    filler->Write(data.data(), uint32_t(data.size()));
+    EXPECT_EQ(filler->TakeError().Code(), Common::kDiskFull.code);
+  }
+  const Simulated::MemoryDisk before = volume.disk;
+  volume.disk.logs_writes = true;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      EXPECT_EQ(changes.Run(*root, i), 0u) << changes.Steps()[i];
+    }
+    const std::unique_ptr<rio_dir> many(root->OpenDir(u"many"));
+    SetShortNameRequest request{{RequestCode("SSFN")}, u"b", u"SHORT"};
+    many->IOCTL(&request);
+    EXPECT_EQ(many->TakeError().Code(), 0u);
+  }
+  Simulated::CutPower(before, volume.disk.log, [&](Simulated::MemoryDisk& cut, size_t) {
+    const std::unique_ptr<rio_dir> root =
+        ntfs_factory.OpenFileSystemRootInRange(&cut, 0, cut.GetLastBlock() + 1);
+    EXPECT_THAT(changes.Faults(Simulated::FoundTree(*root), 0, changes.Steps().size(), {}),
+                testing::IsEmpty());
+    return true;
+  });
+  EXPECT_EQ(RunNtfsTools("cat >v.img; check", volume.disk.bytes), "");
+}
+
+// As another system may leave it.
+void UseAllRecords(ntfs::NTFSDriver& driver) {
+  const auto table = driver.OpenSystemRecord(ntfs::kMftRecord);
+  const uint64_t records = table->NeedAttribute(ntfs::kData)->Size() / driver.RecordSize();
+  ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Allocate(records);
+}
+
+// Another system may leave no record free. Then the first new file makes the table grow, by many
+// pieces where free clusters lie alone, and now and then these need a further record themselves.
+TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
+  constexpr int kFiles = 25;
+  NtfsVolume volume("make 16M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::string cluster(4096, 'x');
+    const auto name = [](int number) { return std::u16string(1, char16_t(0x4E00 + number)); };
+    for (int i = 0; i < 2000; ++i) {
+      std::unique_ptr<rio_file>(root->Create(name(i).c_str(), false))->Write(cluster.data(), 4096);
+    }
+    for (int i = 0; i < 2000; i += 2) root->Remove(name(i).c_str());
+  }
+  for (int number = 0; number < kFiles; ++number) {
+    const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+        &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+    const Common::Error error = driver->Run([&] {
+      driver->BeginChange();
+      UseAllRecords(*driver);
+      driver->OpenCachedDirectory(0)->Create({u'n', u'e', u'w', char16_t(0x4E00 + number)});
+    });
+    ASSERT_EQ(error.Code(), 0u) << number;
+  }
+  EXPECT_EQ(RunNtfsTools("cat >v.img; check; ntfsls -f v.img | grep -c ^new", volume.disk.bytes),
+            std::to_string(kFiles) + "\n");
+}
+
+// No cluster is free, and the folders have no free blocks, as another system makes them. Each file
+// in the folder "many" has a second name, which leaves its record little room.
+class FullNtfsVolume : public testing::Test {
+ protected:
+  static constexpr int kFirst = 100, kEnd = 160;
+
+  static std::string Name(int number) {
+    return "many/" + std::to_string(number) + std::string(size_t(number % 7 * 9), 'n');
+  }
+
+  static std::string Link(int number) {
+    return "links/" + std::string(150, 'l') + std::to_string(number);
+  }
+
+  void SetUp() override {
+    std::vector<std::string> steps{"mkdir many", "mkdir few", "mkdir links"};
+    for (int i = kFirst; i < kEnd; ++i) {
+      steps.push_back("put " + Name(i) + " 50");
+      steps.push_back("link " + Name(i) + " " + Link(i));
+    }
+    RunAll(KnownChanges({}, steps));
+    volume_.disk.bytes =
+        RunNtfsTools("cat >v.img; extract; make 4M -c 512; fill; cat v.img", volume_.disk.bytes);
+    steps.clear();
+    for (const std::string step : {"mkdir", "rmdir"}) {  // for records that are free
+      for (int i = 0; i < 250; ++i) steps.push_back(step + " $" + std::to_string(i));
+    }
+    RunAll(KnownChanges(tree_, steps));
+    {
+      const std::unique_ptr<rio_dir> root = volume_.Mount();
+      const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
+      const std::string data(5'000'000, 'x');
+      filler->Write(data.data(), uint32_t(data.size()), &filled_);
+    }
+  }
+
+  // All blocks of the folder get full of new files, and no record is free any more.
+  void Fill(std::initializer_list<size_t> name_lengths) {
+    for (int i = kFirst; i < kEnd; ++i) {
+      for (const size_t length : name_lengths) PutUntilRefused(Name(i) + std::string(length, 'o'));
+    }
+    const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+        &volume_.disk, 0, volume_.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+    const Common::Error error = driver->Run([&] {
+      driver->BeginChange();
+      UseAllRecords(*driver);
+    });
+    ASSERT_EQ(error.Code(), 0u);
+  }
+
+  void RunAll(const KnownChanges& changes) {
+    const std::unique_ptr<rio_dir> root = volume_.Mount();
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      ASSERT_EQ(changes.Run(*root, i), 0u) << changes.Steps()[i];
+    }
+    tree_ = changes.Before(changes.Steps().size());
+  }
+
+  void PutUntilRefused(const std::string& path) {
+    const std::unique_ptr<rio_dir> root = volume_.Mount();
+    for (int i = 100;; ++i) {
+      const KnownChanges change(tree_, {"put " + path + std::to_string(i) + " 0"});
+      if (change.Run(*root, 0)) return;
+      tree_ = change.Before(1);
+    }
+  }
+
+  // Returns the change's code. The names must be there, or unchanged, also after the next mount.
+  uint32_t Try(const KnownChanges& change, uint32_t free_clusters) const {
+    Simulated::ChangedDisk disk(volume_.disk);
+    const auto mount = [&] {
+      return std::unique_ptr<rio_dir>(
+          ntfs_factory.OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1));
+    };
+    std::unique_ptr<rio_dir> root = mount();
+    std::unique_ptr<rio_file>(root->Open(updating{}, u"$filler", false))
+        ->Truncate(filled_ - 512 * free_clusters);
+    const uint32_t code = change.Run(*root, 0);
+    const size_t state = code ? 0 : 1;
+    for (const bool again : {false, true}) {
+      if (again) root.reset();
+      if (again) root = mount();
+      EXPECT_THAT(change.Faults(Simulated::FoundTree(*root), state, state, {}), testing::IsEmpty())
+          << change.Steps()[0] << " with " << free_clusters << " free clusters";
+    }
+    return code;
+  }
+
+  NtfsVolume volume_{"make 4M -c 512"};
+  Simulated::KnownTree tree_;
+  uint32_t filled_ = 0;
+};
+
+// Room may be missing in the folder that gets the name, or in the file's record, also when the name
+// is another file's. With enough free clusters each change succeeds.
+TEST_F(FullNtfsVolume, KeepsAllNamesWhenItRefusesAnyPartOfAChange) {
+  Fill({100, 14});
+  int refused = 0;
+  for (int number = kFirst; number < kEnd; ++number) {
+    for (const std::string& target :
+         {"many/130" + std::string(60, 'o'), "few/" + std::string(200, 'n'), Link(number ^ 1)}) {
+      const KnownChanges change(tree_, {"rename " + Name(number) + " " + target});
+      uint32_t code = Try(change, 0);
+      refused += code != 0;
+      if (number != kFirst) continue;
+      for (uint32_t free = 1; code && free < 100; ++free) code = Try(change, free);
+      EXPECT_EQ(code, 0u) << target;
+    }
+  }
+  EXPECT_GT(refused, 2 * (kEnd - kFirst)) << "mostly";
+}
+
+// The folder's blocks can only change where they lie. When a name above them goes, one from below
+// takes its place, perhaps from the block that gets the new name. It's there twice for a moment.
+TEST_F(FullNtfsVolume, KeepsEachNameWhenThePowerFails) {
+  std::vector<std::string> steps;
+  for (int i = kFirst; i < kEnd; ++i) steps.push_back("remove " + Link(i));
+  RunAll(KnownChanges(tree_, steps));
+  Fill({100});
+  int renamed = 0;
+  for (int number = kFirst; number < kEnd; ++number) {
+    const KnownChanges change(
+        tree_, {"rename " + Name(number) + " many/" + std::to_string(number - 2) + "!"});
+    NtfsVolume volume = volume_;
+    volume.disk.logs_writes = true;
+    if (change.Run(*volume.Mount(), 0)) continue;
+    ++renamed;
+    Simulated::CutPower(volume_.disk, volume.disk.log, [&](Simulated::MemoryDisk& cut, size_t) {
+      const std::unique_ptr<rio_dir> root =
+          ntfs_factory.OpenFileSystemRootInRange(&cut, 0, cut.GetLastBlock() + 1);
+      std::vector<std::string> faults = change.Faults(Simulated::FoundTree(*root), 0, 1, {});
+      std::erase_if(faults, [](const std::string& text) { return text.ends_with("listed twice"); });
+      EXPECT_THAT(faults, testing::IsEmpty()) << change.Steps()[0];
+      return true;
+    });
+  }
+  EXPECT_GT(renamed, 30);
+}
+
+}  // namespace
