@@ -364,16 +364,16 @@ TEST(HFSPlusChanges, KeepFilesThatGrowSideBySide) {
 // Its blocks are needed until the volume knows that it's empty.
 TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
   HFSPlusVolume volume("2");
-  const std::string old_bytes(20'000, 'a');
+  std::string old_bytes;
   {
+    // Two files in so many pieces that not all are noted in the catalog.
     const std::unique_ptr<rio_dir> root = volume.Mount();
     const std::unique_ptr<rio_file> config(root->Create(u"config", false));
-    config->Write(old_bytes.data(), uint32_t(old_bytes.size()));
-    // Two files in so many pieces that not all are noted in the catalog.
-    const std::unique_ptr<rio_file> first(root->Create(u"first", false));
     const std::unique_ptr<rio_file> second(root->Create(u"second", false));
-    for (int i = 0; i < 10; ++i) {
-      for (rio_file* file : {first.get(), second.get()}) file->Write(old_bytes.data(), 4096);
+    for (char letter = 'a'; letter <= 'j'; ++letter) {
+      const std::string piece(4096, letter);
+      for (rio_file* file : {config.get(), second.get()}) file->Write(piece.data(), 4096);
+      old_bytes += piece;
     }
   }
   bool has_failed = true;
@@ -382,9 +382,12 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
     {
       const std::unique_ptr<rio_dir> root = copy.Mount();
       delete root->Create(u"other", false);
+      const std::unique_ptr<rio_file> config(root->Open(updating{}, u"config", false));
       copy.disk.Fail(request);
-      delete root->Create(u"config", false);
-      has_failed = Code(*root) != 0;
+      config->Truncate(0);
+      has_failed = Code(*config) != 0;
+      config->SeekEnd(0);
+      config->Write("end", 3);
       const std::unique_ptr<rio_file> other(root->Open(updating{}, u"other", false));
       other->Write(std::string(1'000'000, 'b').data(), 1'000'000);
       if (has_failed) {  // else the request that fails is still to come
@@ -395,7 +398,7 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
     const std::unique_ptr<ri_file> config(copy.Mount()->Open(u"config", false));
     std::string found(config->GetSize(), 0);
     config->i_file::Read(found.data(), uint32_t(found.size()));
-    EXPECT_EQ(found, has_failed ? old_bytes : "") << request;
+    EXPECT_EQ(found, (has_failed ? old_bytes : "") + "end") << request;
   }
 }
 
