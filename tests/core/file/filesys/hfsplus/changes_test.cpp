@@ -361,6 +361,38 @@ TEST(HFSPlusChanges, KeepFilesThatGrowSideBySide) {
   }
 }
 
+// Programs that make a volume smaller move its pieces one by one, until some touch.
+TEST(HFSPlusChanges, KeepFilesWhosePiecesTouch) {
+  HFSPlusVolume volume("2");
+  const std::string block(4096, 'x');
+  const auto append = [&](int times) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> a(root->Open(updating{}, u"a", false));
+    const std::unique_ptr<rio_file> b(root->Open(updating{}, u"b", false));
+    for (rio_file* file : {a.get(), b.get()}) file->SeekEnd(0);
+    for (int i = 0; i < times; ++i) {
+      for (rio_file* file : {a.get(), b.get()}) file->Write(block.data(), uint32_t(block.size()));
+    }
+    EXPECT_EQ(Code(*a) | Code(*b), 0u);
+  };
+  for (const char16_t* name : {u"a", u"b"}) delete volume.Mount()->Create(name, false);
+  append(30);
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    hfsplus::CatalogFile& catalog = driver->Catalog();
+    const auto find = [&](const char16_t* name) {
+      return CopyRecord(catalog.FindByName(hfsplus::kRootFolderId, name));
+    };
+    hfsplus::CatalogFileRecord a = find(u"a"), b = find(u"b");
+    std::swap(a.data_fork.extents[1].start_block, b.data_fork.extents[0].start_block);
+    for (const auto& record : {a, b}) catalog.UpdateRecordFor(record);
+  }
+  append(1);
+  EXPECT_EQ(volume.Listing(),
+            RunHFSPlusTools("cp image a; mv image b; md5sum a b", std::string(31 * 4096, 'x')));
+}
+
 // Its blocks are needed until the volume knows that it's empty.
 TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
   HFSPlusVolume volume("2");
