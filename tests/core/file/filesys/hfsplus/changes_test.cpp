@@ -434,6 +434,21 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
   }
 }
 
+// It counts no name, and each write of it makes the user wait for the disk.
+TEST(HFSPlusChanges, GiveNamesWithoutTheVolumeHeader) {
+  HFSPlusVolume volume("2");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  delete root->Create(u"old", false);
+  ASSERT_EQ(Flush(*root), 0u);
+  volume.disk.requests.clear();
+  root->Rename(u"old", u"new");
+  ASSERT_EQ(Flush(*root), 0u);
+  EXPECT_LE(volume.disk.requests.size(), 11u);
+  constexpr uint64_t kHeaderBlock = 2;
+  EXPECT_FALSE(std::ranges::count(volume.disk.requests, kHeaderBlock,
+                                  &Simulated::Disk::Request::first_block));
+}
+
 TEST(HFSPlusChanges, GiveTheNameAsItsSpelled) {
   HFSPlusVolume volume("2");
   const std::unique_ptr<rio_dir> root = volume.Mount();
