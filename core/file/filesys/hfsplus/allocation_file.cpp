@@ -84,13 +84,14 @@ void AllocationFile::Set(BlockArea area, bool used) {
   bitmap_.Set(area, used);
   const uint32_t last = (area.End() - 1) / 8 / kPieceSize;
   for (uint32_t piece = area.first / 8 / kPieceSize; piece <= last; ++piece) changed_[piece] = true;
-  driver_.Header().Change().free_blocks = bitmap_.FreeBlocks();
+  VolumeHeader& header = driver_.Header().Change();
+  header.free_blocks = bitmap_.FreeBlocks();
+  const BlockArea free = bitmap_.FindFreeAreaForLength(1);
+  header.next_allocation = free.count ? free.first : bitmap_.Size();
 }
 
 void AllocationFile::Flush() {
   if (bitmap_.Size() == 0) return;
-  const BlockArea free = bitmap_.FindFreeAreaForLength(1);
-  driver_.Header().Change().next_allocation = free.count ? free.first : bitmap_.Size();
   const uint32_t size = BitmapSize(bitmap_);
   for (uint32_t piece = 0; piece < changed_.size(); ++piece) {
     const uint32_t first = piece;

@@ -118,7 +118,7 @@ void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
   UpdateRecord(position, DataOf(record));
 }
 
-// Counts the entry in the parent's record and in the volume header.
+// Counts the entry in the parent's record.
 void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
   CatalogFileRecord parent = FindByFileID(parent_id);
   Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
@@ -126,8 +126,6 @@ void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record
   parent.content_mod_date = parent.attribute_mod_date = parent.access_date = CurrentHFSTime();
   if (IsFolder(record) && parent.flags & kHasFolderCount) parent.subfolder_count += change;
   UpdateRecordFor(parent);
-  VolumeHeader& header = driver_.Header().Change();
-  (IsFolder(record) ? header.folder_count : header.file_count) += change;
 }
 
 // Counts a link in the record of the file behind it.
@@ -161,16 +159,29 @@ void CatalogFile::DeleteName(const CatalogPlace& place, const CatalogFileRecord&
   CountEntry(place.parent_id, record, -1);
 }
 
+// Each file or folder has one thread record, also while it moves: the volume header counts these.
+void CatalogFile::AddThread(const CatalogPlace& place, const CatalogFileRecord& record) {
+  AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
+  VolumeHeader& header = driver_.Header().Change();
+  (IsFolder(record) ? header.folder_count : header.file_count) += 1;
+}
+
+void CatalogFile::DeleteThread(const CatalogFileRecord& record) {
+  DeleteRecord(MakeCatalogKey(record.id, u""));
+  VolumeHeader& header = driver_.Header().Change();
+  (IsFolder(record) ? header.folder_count : header.file_count) -= 1;
+}
+
 void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddName(place, record);
-  AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
+  AddThread(place, record);
 }
 
 void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
-  const std::vector<uint8_t> thread_key = MakeCatalogKey(record.id, u"");
-  Require(FindByName(place.parent_id, place.name) && FindRecord(thread_key), kHere.At());
+  Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(record.id, u"")),
+          kHere.At());
   DeleteName(place, record);
-  DeleteRecord(thread_key);
+  DeleteThread(record);
 }
 
 // What a new record lacks until it's known where it goes.
@@ -292,7 +303,7 @@ void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& r
        {[&] { SetPlace(taker, place); }, [&] { SetPlace(taker, heir); }},
        {[&] {
          DeleteName(heir, taker);
-         DeleteRecord(MakeCatalogKey(record.id, u""));
+         DeleteThread(record);
          CountEntry(place.parent_id, taker, 0);
          remove();
        }}});
@@ -338,13 +349,12 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   driver_.FlushBuffers();
   const auto held = HoldEntry(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
-  const std::vector<uint8_t> thread_key = MakeCatalogKey(link.id, u"");
   MakeInOrder({{[&] {
                   AddName(new_place, file);
-                  AddRecord(thread_key, MakeThread(place, false));
+                  AddThread(place, link);
                 },
                 [&] {
-                  DeleteRecord(thread_key);
+                  DeleteThread(link);
                   DeleteName(new_place, file);
                 }},
                {[&] { SetPlace(file, new_place); }, [&] { SetPlace(file, place); }},

@@ -70,6 +70,8 @@ class CatalogFile : public BTree {
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
   void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteName(const CatalogPlace& place, const CatalogFileRecord& record);
+  void AddThread(const CatalogPlace& place, const CatalogFileRecord& record);
+  void DeleteThread(const CatalogFileRecord& record);
   void AddEntry(const CatalogPlace& place, const CatalogFileRecord& record);
   void SetPlace(const CatalogFileRecord& record, const CatalogPlace& place);
   void DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record);

@@ -131,10 +131,7 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
 // only when all this is on the disk, see Free.
 void HFSPlusDriver::FlushMetadata() {
   BTree* const trees[] = {catalog_.get(), attributes_.get(), extents_overflow_.get()};
-  for (const BTree* tree : trees) {
-    if (tree->IsChanged()) header_->Change().modify_date = CurrentHFSTime();
-  }
-  if (!in_use_ || !header_->IsChanged()) return;
+  if (!in_use_) return;
   for (BTree* tree : trees) tree->FlushNewNodes();
   const bool takes_blocks = (*header_)->free_blocks < header_on_disk_.free_blocks;
   if (!takes_blocks) allocation_->Flush();
@@ -147,7 +144,7 @@ void HFSPlusDriver::FlushMetadata() {
     extents_overflow_->Flush();
     FinishWrites();
   }
-  WriteVolumeHeader(**header_, false);
+  if (header_->IsChanged()) WriteVolumeHeader(**header_, false);
   if (takes_blocks) allocation_->Flush();
   for (BTree* tree : trees) tree->Flush();
   header_->SetWritten();
@@ -188,12 +185,13 @@ HFSPlusDriver::~HFSPlusDriver() {
 }
 
 void HFSPlusDriver::MarkUnmounted() {
-  VolumeHeader alternate = ReadVolumeHeader(true);
-  CopyCounters(**header_, alternate);
-  WriteVolumeHeader(alternate, true);
   VolumeHeader header = **header_;  // a changed one would be written a second time
+  header.modify_date = CurrentHFSTime();
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;
+  VolumeHeader alternate = ReadVolumeHeader(true);
+  CopyCounters(header, alternate);
+  WriteVolumeHeader(alternate, true);
   WriteVolumeHeader(header, false);
 }
 

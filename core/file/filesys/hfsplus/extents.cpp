@@ -11,10 +11,10 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/extents"};
 
 }  // namespace
 
-void ExtentsArray::Add(BlockArea area) {
+void ExtentsArray::Add(BlockArea area, bool is_apart) {
   if (area.count == 0) return;
   Require(area.count <= UINT32_MAX - total_blocks_, kHere.At());
-  if (!extents_.empty() && extents_.back().area.End() == area.first) {
+  if (!is_apart && !extents_.empty() && extents_.back().area.End() == area.first) {
     extents_.back().area.count += area.count;
   } else {
     extents_.push_back({total_blocks_, area});
@@ -33,7 +33,7 @@ void ExtentsArray::Add(const HFSPlusExtentRecord& record, uint32_t volume_blocks
     Require(extent.start_block != 0 && extent.start_block < volume_blocks &&
                 extent.block_count <= volume_blocks - extent.start_block,
             kHere.At());
-    Add({extent.start_block, extent.block_count});
+    Add({extent.start_block, extent.block_count}, true);
   }
 }
 

@@ -16,18 +16,19 @@ struct BlockArea {
   friend bool operator==(const BlockArea&, const BlockArea&) = default;
 };
 
-// The blocks of a fork in file order, or blocks that are given out or given back. Adjacent areas
-// are joined, and none is empty.
+// The blocks of a fork in file order, or blocks that are given out or given back. None of the areas
+// is empty.
 class ExtentsArray {
  public:
   uint32_t Count() const { return uint32_t(extents_.size()); }
   uint32_t TotalBlocks() const { return total_blocks_; }
   const BlockArea& operator[](uint32_t i) const { return extents_[i].area; }
 
-  void Add(BlockArea area);
+  // Joins it to the last one if they touch, unless they must stay apart.
+  void Add(BlockArea area, bool is_apart = false);
   void Add(const ExtentsArray& other);
-  // What a record holds up to its first empty extent. Raises "The file is corrupted." for blocks
-  // outside the volume.
+  // What a record holds up to its first empty extent. Areas that touch stay apart, or the next
+  // records would begin elsewhere. Raises "The file is corrupted." for blocks outside the volume.
   void Add(const HFSPlusExtentRecord& record, uint32_t volume_blocks);
 
   // Where the fork's block lies, with all that follow it there. Raises "The file is corrupted."

@@ -103,13 +103,14 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
     changed_ = true;
     return;
   }
+  const ExtentsArray old_extents = extents_;
   const ExtentsArray lost = extents_.Shrink(uint32_t(BlocksFor(size)));
   record_.data_fork.logical_size = size;
   try {
     driver_.CheckInUse(lost);
     SaveExtents(extents_.Count());
   } catch (...) {
-    extents_.Add(lost);
+    extents_ = old_extents;
     record_.data_fork.logical_size = old_size;
     throw;
   }

@@ -361,19 +361,51 @@ TEST(HFSPlusChanges, KeepFilesThatGrowSideBySide) {
   }
 }
 
+// Programs that make a volume smaller move its pieces one by one, until some touch.
+TEST(HFSPlusChanges, KeepFilesWhosePiecesTouch) {
+  HFSPlusVolume volume("2");
+  const std::string block(4096, 'x');
+  const auto append = [&](int times) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> a(root->Open(updating{}, u"a", false));
+    const std::unique_ptr<rio_file> b(root->Open(updating{}, u"b", false));
+    for (rio_file* file : {a.get(), b.get()}) file->SeekEnd(0);
+    for (int i = 0; i < times; ++i) {
+      for (rio_file* file : {a.get(), b.get()}) file->Write(block.data(), uint32_t(block.size()));
+    }
+    EXPECT_EQ(Code(*a) | Code(*b), 0u);
+  };
+  for (const char16_t* name : {u"a", u"b"}) delete volume.Mount()->Create(name, false);
+  append(30);
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    hfsplus::CatalogFile& catalog = driver->Catalog();
+    const auto find = [&](const char16_t* name) {
+      return CopyRecord(catalog.FindByName(hfsplus::kRootFolderId, name));
+    };
+    hfsplus::CatalogFileRecord a = find(u"a"), b = find(u"b");
+    std::swap(a.data_fork.extents[1].start_block, b.data_fork.extents[0].start_block);
+    for (const auto& record : {a, b}) catalog.UpdateRecordFor(record);
+  }
+  append(1);
+  EXPECT_EQ(volume.Listing(),
+            RunHFSPlusTools("cp image a; mv image b; md5sum a b", std::string(31 * 4096, 'x')));
+}
+
 // Its blocks are needed until the volume knows that it's empty.
 TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
   HFSPlusVolume volume("2");
-  const std::string old_bytes(20'000, 'a');
+  std::string old_bytes;
   {
+    // Two files in so many pieces that not all are noted in the catalog.
     const std::unique_ptr<rio_dir> root = volume.Mount();
     const std::unique_ptr<rio_file> config(root->Create(u"config", false));
-    config->Write(old_bytes.data(), uint32_t(old_bytes.size()));
-    // Two files in so many pieces that not all are noted in the catalog.
-    const std::unique_ptr<rio_file> first(root->Create(u"first", false));
     const std::unique_ptr<rio_file> second(root->Create(u"second", false));
-    for (int i = 0; i < 10; ++i) {
-      for (rio_file* file : {first.get(), second.get()}) file->Write(old_bytes.data(), 4096);
+    for (char letter = 'a'; letter <= 'j'; ++letter) {
+      const std::string piece(4096, letter);
+      for (rio_file* file : {config.get(), second.get()}) file->Write(piece.data(), 4096);
+      old_bytes += piece;
     }
   }
   bool has_failed = true;
@@ -382,9 +414,12 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
     {
       const std::unique_ptr<rio_dir> root = copy.Mount();
       delete root->Create(u"other", false);
+      const std::unique_ptr<rio_file> config(root->Open(updating{}, u"config", false));
       copy.disk.Fail(request);
-      delete root->Create(u"config", false);
-      has_failed = Code(*root) != 0;
+      config->Truncate(0);
+      has_failed = Code(*config) != 0;
+      config->SeekEnd(0);
+      config->Write("end", 3);
       const std::unique_ptr<rio_file> other(root->Open(updating{}, u"other", false));
       other->Write(std::string(1'000'000, 'b').data(), 1'000'000);
       if (has_failed) {  // else the request that fails is still to come
@@ -395,8 +430,23 @@ TEST(HFSPlusChanges, KeepAFileThatCantBeEmptied) {
     const std::unique_ptr<ri_file> config(copy.Mount()->Open(u"config", false));
     std::string found(config->GetSize(), 0);
     config->i_file::Read(found.data(), uint32_t(found.size()));
-    EXPECT_EQ(found, has_failed ? old_bytes : "") << request;
+    EXPECT_EQ(found, (has_failed ? old_bytes : "") + "end") << request;
   }
+}
+
+// It counts no name, and each write of it makes the user wait for the disk.
+TEST(HFSPlusChanges, GiveNamesWithoutTheVolumeHeader) {
+  HFSPlusVolume volume("2");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  delete root->Create(u"old", false);
+  ASSERT_EQ(Flush(*root), 0u);
+  volume.disk.requests.clear();
+  root->Rename(u"old", u"new");
+  ASSERT_EQ(Flush(*root), 0u);
+  EXPECT_LE(volume.disk.requests.size(), 11u);
+  constexpr uint64_t kHeaderBlock = 2;
+  EXPECT_FALSE(std::ranges::count(volume.disk.requests, kHeaderBlock,
+                                  &Simulated::Disk::Request::first_block));
 }
 
 TEST(HFSPlusChanges, GiveTheNameAsItsSpelled) {
