@@ -284,6 +284,9 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   this->driver->refuse_file_flush = true;
   EXPECT_EQ(this->Restore(u"new", sound), Common::kWriteFailed.code);
   this->driver->refuse_file_flush = false;
+  EXPECT_EQ(this->Restore(u"half", cut), Common::kFileCorrupted.code);
+  EXPECT_EQ(this->Restore(u"half", {{{1, std::string("\x10\0\0\0", 4)}}}),
+            Common::kFileCorrupted.code);
   EXPECT_EQ(this->Read(u"new"), "new");
   EXPECT_EQ(this->List(), "boot old new ") << "all is as it was";
 

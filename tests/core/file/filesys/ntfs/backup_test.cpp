@@ -256,7 +256,6 @@ TEST_F(NtfsBackup, TellsWhenTheVolumeIsFull) {
        {Stream{4, data}, Stream{2, Record(1, data)}, Stream{2, Record(4, data, u":x:$DATA")},
         Stream{2, Record(1, 8, 0) + SparseBlock(3'000'000, "")}}) {
     EXPECT_EQ(Restore(u"file", {stream}), Common::kDiskFull.code);
-    Root().Remove(u"file");
   }
   EXPECT_EQ(Restore(u"file", kFile), 0u);
   EXPECT_EQ(Save(u"file"), kFile);
