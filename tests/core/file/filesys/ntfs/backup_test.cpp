@@ -316,6 +316,10 @@ constexpr char kCopyAll[] = R"(
       volume save a.img "$path" >entry
       volume restore b.img "$path" <entry
     done
+    volume save a.img small >entry
+    for left in 0 13 38 $(($(stat -c %s entry) - 1)); do  # cut off behind whole streams, too
+      head -c $left entry | volume restore b.img small 2>log && fail
+    done
     volume list a.img >listed; volume list b.img | diff listed - >&2
 
     mount_both ro
