@@ -48,8 +48,8 @@ FilePtr CreateStandIn(FileSystemDriver::DirectoryObject& directory, std::u16stri
 // What a driver restores into, together with all that must stay open below it. Callers use it
 // outside the driver's operations, so each call is one of its own.
 //
-// What is new goes again unless it's completed. And a file that exists loses its name only to one
-// that is complete: until then the new one has another name beside it.
+// What is new goes again when it can't be completed. And a file that exists loses its name only to
+// one that is complete: until then the new one has another name beside it.
 class RestoreTarget : public file_restore_object {
  public:
   RestoreTarget(FileSystemDriver& driver, DirectoryObject& parent, const std::u16string& name)
@@ -58,7 +58,7 @@ class RestoreTarget : public file_restore_object {
     driver_->Run([&] { object_.reset(); });
     stream_.reset();
     directory_.reset();
-    if (unfinished_.empty()) return;
+    if (!needs_end_ || unfinished_.empty()) return;
     driver_->Run([&] {
       driver_->BeginChange();
       RemoveEntry(*driver_, *parent_, *parent_->GetIterator(unfinished_));
@@ -86,6 +86,9 @@ class RestoreTarget : public file_restore_object {
     file_ = file.get();
     object_ = file->Restore(options);
   }
+  // For callers who may leave End out when all went well.
+  void CompleteWithoutEnd() { needs_end_ = replaced_ != nullptr; }
+
   uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
     uint32_t taken = 0;
     Run([&] {
@@ -110,13 +113,16 @@ class RestoreTarget : public file_restore_object {
   template <class Operation>
   void Run(Operation&& operation) {
     const Common::Error error = driver_->Run(operation);
-    if (error.Code() != 0) throw error;
+    if (error.Code() == 0) return;
+    needs_end_ = true;
+    throw error;
   }
 
   const FileSystemDriverRef driver_;
   const DirectoryRef parent_;
   const std::u16string name_;
   std::u16string unfinished_;                                  // the name that the new entry has
+  bool needs_end_ = true;                                      // to stay
   std::unique_ptr<FileSystemDriver::FileReference> replaced_;  // nobody else may use it meanwhile
   std::unique_ptr<FileSystemDriver::FileReference> stream_;
   FileSystemDriver::FileObject* file_ = nullptr;  // which the stream holds
@@ -124,12 +130,9 @@ class RestoreTarget : public file_restore_object {
   std::unique_ptr<file_restore_object> object_;
 };
 
-}  // namespace
-
-std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
-                                                       DirectoryObject& parent,
-                                                       const std::u16string& name, bool directory,
-                                                       uint32_t options) {
+std::unique_ptr<RestoreTarget> OpenTarget(FileSystemDriver& driver, DirectoryObject& parent,
+                                          const std::u16string& name, bool directory,
+                                          uint32_t options) {
   if (!driver.CanRestore())
     throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
   driver.BeginChange();
@@ -140,6 +143,17 @@ std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
   } else {
     target->OpenFile(options);
   }
+  return target;
+}
+
+}  // namespace
+
+std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
+                                                       DirectoryObject& parent,
+                                                       const std::u16string& name, bool directory,
+                                                       uint32_t options) {
+  auto target = OpenTarget(driver, parent, name, directory, options);
+  target->CompleteWithoutEnd();
   return target;
 }
 
@@ -217,8 +231,7 @@ void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u1
         // Only the system that encrypted the entry could take it back. Told now, it costs nobody
         // the file that has the name.
         if (attributes & kSavedEncrypted) throw Common::Error(kHere.At(), Common::kDecipherFailed);
-        target = OpenRestoreTarget(driver, directory, name, attributes & kSavedDirectory,
-                                   request.options);
+        target = OpenTarget(driver, directory, name, attributes & kSavedDirectory, request.options);
       }
       target->Write(kind, piece->data, count);
       moved += count;
