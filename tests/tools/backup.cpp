@@ -13,6 +13,10 @@ constexpr Common::SourceFile kHere{"tests/tools/backup"};
 
 using Length = boost::endian::little_uint32_buf_t;
 
+// In place of another stream's kind. Without it, what was cut off between two streams, or couldn't
+// be saved to its end, would pass for whole.
+constexpr char kEnd = 0;
+
 class Piece : public BackupBuffer {
  public:
   explicit Piece(uint32_t size) : memory_(size) { data = memory_.data(); }
@@ -89,9 +93,10 @@ class Source : public RestoreSource {
  public:
   explicit Source(std::istream& from) : from_(from) {}
   std::unique_ptr<i_file> NextStream(uint32_t* kind) override {
-    const int byte = from_.get();
-    if (byte == std::istream::traits_type::eof()) return nullptr;
-    *kind = uint32_t(byte);
+    char byte = 0;
+    if (!from_.get(byte)) lastError = Common::Error(kHere.At(), Common::kFileCorrupted);
+    if (byte == kEnd) return nullptr;
+    *kind = uint8_t(byte);
     return std::make_unique<Input>(from_);
   }
 
@@ -104,14 +109,18 @@ class Source : public RestoreSource {
 void SaveEntry(rio_dir& root, const std::string& path, std::ostream& to) {
   Target target(to);
   BackupRequest request{{RequestCode("BKUP")}, &target, nullptr, 0, nullptr};
-  if (path.empty()) return Send(root, request);
-  const std::u16string full_path = ToUtf16(path);
-  const char16_t* name = full_path.c_str();
-  const auto parent = Opened(root.OpenParentDir(&name), root);
-  const auto entry = Opened(parent->GetIterator(name), *parent);
-  const std::unique_ptr<file_identifier> identifier(entry->GetIdentifier());
-  request.entry = identifier.get();
-  Send(*parent, request);
+  if (path.empty()) {
+    Send(root, request);
+  } else {
+    const std::u16string full_path = ToUtf16(path);
+    const char16_t* name = full_path.c_str();
+    const auto parent = Opened(root.OpenParentDir(&name), root);
+    const auto entry = Opened(parent->GetIterator(name), *parent);
+    const std::unique_ptr<file_identifier> identifier(entry->GetIdentifier());
+    request.entry = identifier.get();
+    Send(*parent, request);
+  }
+  if (!to.put(kEnd).flush()) throw Common::Error(kHere.At(), Common::kWriteFailed);
 }
 
 void RestoreEntry(rio_dir& root, const std::string& path, std::istream& from) {

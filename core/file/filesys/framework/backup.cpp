@@ -48,34 +48,47 @@ FilePtr CreateStandIn(FileSystemDriver::DirectoryObject& directory, std::u16stri
 // What a driver restores into, together with all that must stay open below it. Callers use it
 // outside the driver's operations, so each call is one of its own.
 //
-// A file that exists loses its name only to one that is complete: until then the new one has
-// another name beside it.
+// What is new goes again when it can't be completed. And a file that exists loses its name only to
+// one that is complete: until then the new one has another name beside it.
 class RestoreTarget : public file_restore_object {
  public:
-  RestoreTarget(FileSystemDriver& driver, DirectoryRef directory)
-      : driver_(&driver), directory_(std::move(directory)) {}
+  RestoreTarget(FileSystemDriver& driver, DirectoryObject& parent, const std::u16string& name)
+      : driver_(&driver), parent_(&parent), name_(name) {}
   ~RestoreTarget() override {
     driver_->Run([&] { object_.reset(); });
     stream_.reset();
-    if (stand_in_.empty()) return;
+    directory_.reset();
+    if (!needs_end_ || unfinished_.empty()) return;
     driver_->Run([&] {
       driver_->BeginChange();
-      directory_->Remove(stand_in_);
+      RemoveEntry(*driver_, *parent_, *parent_->GetIterator(unfinished_));
     });
   }
 
-  void Open(uint32_t options) { object_ = directory_->Restore(options); }
-  void OpenFile(const std::u16string& name, uint32_t options) {
-    name_ = name;
-    if (const FilePtr old = FindFile(*directory_, name)) {
+  void OpenDirectory(uint32_t options) {
+    try {
+      parent_->CreateDir(name_);
+      unfinished_ = name_;
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kAlreadyExists.code) throw;
+    }
+    directory_ = driver_->OpenCachedDirectory(parent_->FindSubdir(name_));
+    object_ = directory_->Restore(options);
+  }
+  void OpenFile(uint32_t options) {
+    if (const FilePtr old = FindFile(*parent_, name_)) {
       replaced_.reset(driver_->CreateFileReference(old, true, false));
     }
-    const FilePtr file =
-        replaced_ ? CreateStandIn(*directory_, stand_in_) : directory_->Create(name);
+    std::u16string name = name_;
+    const FilePtr file = replaced_ ? CreateStandIn(*parent_, name) : parent_->Create(name);
+    unfinished_ = name;
     stream_.reset(driver_->CreateFileReference(file, true, false));
     file_ = file.get();
     object_ = file->Restore(options);
   }
+  // For callers who may leave End out when all went well.
+  void CompleteWithoutEnd() { needs_end_ = replaced_ != nullptr; }
+
   uint32_t Write(uint32_t kind, const void* data, uint32_t count) override {
     uint32_t taken = 0;
     Run([&] {
@@ -88,10 +101,11 @@ class RestoreTarget : public file_restore_object {
     Run([&] {
       object_->End();
       if (file_) file_->Flush();
-      if (stand_in_.empty()) return;
-      driver_->FlushBuffers();  // the disk has all of it before the other one loses its name
-      RenameFile(*driver_, *directory_, stand_in_, *directory_, name_);
-      stand_in_.clear();
+      if (replaced_) {
+        driver_->FlushBuffers();  // the disk has all of it before the other one loses its name
+        RenameFile(*driver_, *parent_, unfinished_, *parent_, name_);
+      }
+      unfinished_.clear();
     });
   }
 
@@ -99,18 +113,38 @@ class RestoreTarget : public file_restore_object {
   template <class Operation>
   void Run(Operation&& operation) {
     const Common::Error error = driver_->Run(operation);
-    if (error.Code() != 0) throw error;
+    if (error.Code() == 0) return;
+    needs_end_ = true;
+    throw error;
   }
 
   const FileSystemDriverRef driver_;
-  const DirectoryRef directory_;  // or the one that has the file
-  std::u16string name_;
+  const DirectoryRef parent_;
+  const std::u16string name_;
+  std::u16string unfinished_;                                  // the name that the new entry has
+  bool needs_end_ = true;                                      // to stay
   std::unique_ptr<FileSystemDriver::FileReference> replaced_;  // nobody else may use it meanwhile
-  std::u16string stand_in_;                                    // the new file's name until then
   std::unique_ptr<FileSystemDriver::FileReference> stream_;
   FileSystemDriver::FileObject* file_ = nullptr;  // which the stream holds
+  DirectoryRef directory_;                        // or this is restored
   std::unique_ptr<file_restore_object> object_;
 };
+
+std::unique_ptr<RestoreTarget> OpenTarget(FileSystemDriver& driver, DirectoryObject& parent,
+                                          const std::u16string& name, bool directory,
+                                          uint32_t options) {
+  if (!driver.CanRestore())
+    throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
+  driver.BeginChange();
+  driver.MakeRoom(0);
+  auto target = std::make_unique<RestoreTarget>(driver, parent, name);
+  if (directory) {
+    target->OpenDirectory(options);
+  } else {
+    target->OpenFile(options);
+  }
+  return target;
+}
 
 }  // namespace
 
@@ -118,23 +152,8 @@ std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
                                                        DirectoryObject& parent,
                                                        const std::u16string& name, bool directory,
                                                        uint32_t options) {
-  if (!driver.CanRestore())
-    throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
-  driver.BeginChange();
-  driver.MakeRoom(0);
-  if (!directory) {
-    auto target = std::make_unique<RestoreTarget>(driver, &parent);
-    target->OpenFile(name, options);
-    return target;
-  }
-  try {
-    parent.CreateDir(name);
-  } catch (const Common::Error& error) {
-    if (error.Code() != Common::kAlreadyExists.code) throw;
-  }
-  auto target =
-      std::make_unique<RestoreTarget>(driver, driver.OpenCachedDirectory(parent.FindSubdir(name)));
-  target->Open(options);
+  auto target = OpenTarget(driver, parent, name, directory, options);
+  target->CompleteWithoutEnd();
   return target;
 }
 
@@ -212,8 +231,7 @@ void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u1
         // Only the system that encrypted the entry could take it back. Told now, it costs nobody
         // the file that has the name.
         if (attributes & kSavedEncrypted) throw Common::Error(kHere.At(), Common::kDecipherFailed);
-        target = OpenRestoreTarget(driver, directory, name, attributes & kSavedDirectory,
-                                   request.options);
+        target = OpenTarget(driver, directory, name, attributes & kSavedDirectory, request.options);
       }
       target->Write(kind, piece->data, count);
       moved += count;

@@ -65,8 +65,8 @@ void Backup(FileSystemDriver& driver, DirectoryObject& directory,
             FileSystemDriver::IteratorObject* entry, const BackupRequest& request);
 void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u16string& name,
              const RestoreRequest& request);
-// Creates the entry and takes its backup's streams. A file that has the name stays until the new
-// one is complete, a directory takes what is restored.
+// Creates the entry and takes its backup's streams. After a failure it goes again. A file that has
+// the name stays until End, a directory takes what is restored.
 std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
                                                        DirectoryObject& parent,
                                                        const std::u16string& name, bool directory,

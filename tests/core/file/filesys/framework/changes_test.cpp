@@ -284,6 +284,9 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   this->driver->refuse_file_flush = true;
   EXPECT_EQ(this->Restore(u"new", sound), Common::kWriteFailed.code);
   this->driver->refuse_file_flush = false;
+  EXPECT_EQ(this->Restore(u"half", cut), Common::kFileCorrupted.code);
+  EXPECT_EQ(this->Restore(u"half", {{{1, std::string("\x10\0\0\0", 4)}}}),
+            Common::kFileCorrupted.code);
   EXPECT_EQ(this->Read(u"new"), "new");
   EXPECT_EQ(this->List(), "boot old new ") << "all is as it was";
 
@@ -314,6 +317,28 @@ TEST(RestoreTargets, HoldWhatTheyNeed) {
   request.object->End();
   request.object.reset();
   EXPECT_EQ(disk.bytes.substr(20 * 512, 4), "data");
+}
+
+TEST(RestoreTargets, StayWithoutEndWhenAllWentWell) {
+  MemoryDisk disk(Contents());
+  boost::intrusive_ptr driver(new SmallDriver<FileSystemDriverWindows>(&disk, 0, 256, Tree()));
+  const std::unique_ptr<rio_dir> root = driver->OpenRootDirectory();
+  for (const bool directory : {false, true}) {
+    for (const bool fails : {false, true}) {
+      const char16_t* const name = directory ? u"directory" : u"file";
+      OpenRestoreRequest request{{RequestCode("OREO")}, name, directory, 0, nullptr};
+      root->IOCTL(&request);
+      const uint32_t attributes[] = {0, 0};
+      request.object->Write(1, attributes, sizeof(attributes));
+      if (fails) {
+        EXPECT_THROW(request.object->Write(3, "data", 4), Common::Error);
+      }
+      request.object.reset();
+      EXPECT_EQ(!std::unique_ptr<i_dir::iterator>(root->GetIterator(name)), fails) << directory;
+      root->TakeError();
+      if (!fails) directory ? root->RemoveDir(name) : root->Remove(name);
+    }
+  }
 }
 
 }  // namespace

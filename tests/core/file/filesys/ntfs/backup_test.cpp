@@ -256,7 +256,6 @@ TEST_F(NtfsBackup, TellsWhenTheVolumeIsFull) {
        {Stream{4, data}, Stream{2, Record(1, data)}, Stream{2, Record(4, data, u":x:$DATA")},
         Stream{2, Record(1, 8, 0) + SparseBlock(3'000'000, "")}}) {
     EXPECT_EQ(Restore(u"file", {stream}), Common::kDiskFull.code);
-    Root().Remove(u"file");
   }
   EXPECT_EQ(Restore(u"file", kFile), 0u);
   EXPECT_EQ(Save(u"file"), kFile);
@@ -316,6 +315,10 @@ constexpr char kCopyAll[] = R"(
     volume list a.img | cut -d' ' -f4- | while IFS= read -r path; do
       volume save a.img "$path" >entry
       volume restore b.img "$path" <entry
+    done
+    volume save a.img small >entry
+    for left in 0 13 38 $(($(stat -c %s entry) - 1)); do  # cut off behind whole streams, too
+      head -c $left entry | volume restore b.img small 2>log && fail
     done
     volume list a.img >listed; volume list b.img | diff listed - >&2
 
