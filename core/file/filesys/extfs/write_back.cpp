@@ -115,6 +115,10 @@ void ExtfsDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
 bool ExtfsDriver::SetRoCompatFeature(ReadOnlyFeature feature) {
   if (super_.read_only & feature) return true;
   if (feature != kLargeFiles && !IsExt4()) return false;
+  // The oldest revision has no features, nor these figures.
+  super_.first_inode = ReservedInodes() + 1;
+  super_.inode_size = uint16_t(inode_size_);
+  super_.revision = 1;
   super_.read_only |= feature;
   super_changed_ = true;
   return true;

@@ -275,6 +275,7 @@ TEST_P(ExtfsFileSizes, StayWithinWhatLinuxOpens) {
   EXPECT_TRUE(has_mark());
   EXPECT_EQ(resize(most + 1), 0x40005u);
   EXPECT_EQ(resize(most), 0u);
+  EXPECT_NO_THROW(volume.Check());
   const std::unique_ptr<rio_dir> root = volume.Mount();
   const std::unique_ptr<rio_file> file(root->Open(updating{}, u"f", false));
   file->Seek(most - 1);
@@ -285,7 +286,8 @@ TEST_P(ExtfsFileSizes, StayWithinWhatLinuxOpens) {
 
 INSTANTIATE_TEST_SUITE_P(
     , ExtfsFileSizes,
-    testing::Values(Limit{"-t ext3 -b 1024 -O ^large_file,^resize_inode", 17'247'252'480},
+    testing::Values(Limit{"-r 0 -b 1024 -O none", 17'247'252'480},
+                    Limit{"-t ext3 -b 1024 -O ^large_file,^resize_inode", 17'247'252'480},
                     Limit{"-t ext3 -b 4096 -O ^large_file,^resize_inode", 2'196'873'666'560},
                     Limit{"-t ext4 -b 4096 -O ^large_file,^resize_inode", 17'592'186'040'320}));
 
