@@ -453,6 +453,14 @@ void FileLayout::Prepare(JointWrite& write) {
       std::ranges::copy(
           value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
+      // If it changes where it lies, it follows the records, and must suit the old ones too.
+      if (!IsNew(RunsOf(list->bytes))) {
+        const AttributeRef old = file_.NeedAttribute(kAttributeList);
+        const std::vector<uint8_t> longer = old->ReadAll(kMaxAttributeListSize);
+        if (std::ranges::mismatch(value, longer).in1 != value.end()) {
+          throw Common::Error(kHere.At(), Common::kDiskFull);
+        }
+      }
       values_[{kAttributeList, {}}] = value;
     }
   }

@@ -16,6 +16,12 @@ ITreeT::Position FindEntry(ITreeT& directory, const NameValue& name, uint64_t re
   return position;
 }
 
+// The others stay in the file's records where they are. Only the last one takes the place.
+void Drop(std::vector<NameValue>& names, const NameValue& name) {
+  std::ranges::find(names, name)->swap(names.back());
+  names.pop_back();
+}
+
 }  // namespace
 
 LooseEntry MakeNameEntry(uint64_t reference, const NameValue& name) {
@@ -59,7 +65,7 @@ void NameChange::TakeOver(ITreeT& directory, NameValue name, const FileRecordRef
   if (owner != files_[0].record) files_.push_back({owner, owner->FileNames()});
   bool stays = false;
   for (const NameValue& lost : link) {
-    std::erase(files_.back().names, lost);
+    Drop(files_.back().names, lost);
     if (LettersOf(NameOf(lost)) == LettersOf(NameOf(name))) {
       Replace(directory, name, reference);
       stays = true;
@@ -72,11 +78,11 @@ void NameChange::TakeOver(ITreeT& directory, NameValue name, const FileRecordRef
 
 void NameChange::Remove(ITreeT& directory, const NameValue& name) {
   Delete(directory, name, files_[0].record->GetFileReference());
-  std::erase(files_[0].names, name);
+  Drop(files_[0].names, name);
 }
 
 void NameChange::SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space) {
-  std::erase(files_[0].names, name);
+  Drop(files_[0].names, name);
   NameOf(name).name_space = name_space;
   Replace(directory, std::move(name), files_[0].record->GetFileReference());
 }

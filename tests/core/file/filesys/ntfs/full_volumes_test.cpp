@@ -13,6 +13,16 @@ namespace {
 
 using Simulated::KnownChanges;
 
+// Takes all free clusters for the file $filler, and returns its size.
+uint32_t FillUp(rio_dir& root) {
+  const std::unique_ptr<rio_file> filler(root.Create(u"$filler", false));
+  const std::string data(5'000'000, 'x');
+  uint32_t filled = 0;
+  filler->Write(data.data(), uint32_t(data.size()), &filled);
+  EXPECT_LT(filled, data.size());
+  return filled;
+}
+
 // There the changed blocks of a directory only have the places that it kept free for them.
 TEST(NtfsWithoutRoom, KeepEachNameOnAFullDiskWhenThePowerFails) {
   const auto name = [](int number) {
@@ -31,10 +41,7 @@ TEST(NtfsWithoutRoom, KeepEachNameOnAFullDiskWhenThePowerFails) {
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
     for (size_t i = 0; i < first.Steps().size(); ++i) ASSERT_EQ(first.Run(*root, i), 0u);
-    const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
-    const std::string data(4'000'000, 'x');
-    filler->Write(data.data(), uint32_t(data.size()));
-    EXPECT_EQ(filler->TakeError().Code(), Common::kDiskFull.code);
+    FillUp(*root);
   }
   const Simulated::MemoryDisk before = volume.disk;
   volume.disk.logs_writes = true;
@@ -56,6 +63,32 @@ TEST(NtfsWithoutRoom, KeepEachNameOnAFullDiskWhenThePowerFails) {
     return true;
   });
   EXPECT_EQ(RunNtfsTools("cat >v.img; check", volume.disk.bytes), "");
+}
+
+// Its names fill several records, and the list of these can't be written anew.
+TEST(NtfsWithoutRoom, KeepAFileWithManyNamesWhenThePowerFails) {
+  std::vector<std::string> steps{"mkdir links", "put file 2000"};
+  for (int i = 100; i < 160; ++i) steps.push_back("link file links/" + std::to_string(i));
+  const KnownChanges first({}, steps);
+  NtfsVolume volume("make 4M -c 512");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < first.Steps().size(); ++i) ASSERT_EQ(first.Run(*root, i), 0u);
+    FillUp(*root);
+  }
+  for (const auto& [step, code] : std::map<std::string, uint32_t>{
+           {"rename links/101 links/new", 0}, {"remove links/120", Common::kDiskFull.code}}) {
+    const KnownChanges change(first.Before(steps.size()), {step});
+    NtfsVolume changed = volume;
+    changed.disk.logs_writes = true;
+    EXPECT_EQ(change.Run(*changed.Mount(), 0), code) << step;
+    Simulated::CutPower(volume.disk, changed.disk.log, [&](Simulated::MemoryDisk& cut, size_t) {
+      const std::unique_ptr<rio_dir> root =
+          ntfs_factory.OpenFileSystemRootInRange(&cut, 0, cut.GetLastBlock() + 1);
+      EXPECT_THAT(change.Faults(Simulated::FoundTree(*root), 0, 1, {}), testing::IsEmpty()) << step;
+      return true;
+    });
+  }
 }
 
 // As another system may leave it.
@@ -121,12 +154,7 @@ class FullNtfsVolume : public testing::Test {
       for (int i = 0; i < 250; ++i) steps.push_back(step + " $" + std::to_string(i));
     }
     RunAll(KnownChanges(tree_, steps));
-    {
-      const std::unique_ptr<rio_dir> root = volume_.Mount();
-      const std::unique_ptr<rio_file> filler(root->Create(u"$filler", false));
-      const std::string data(5'000'000, 'x');
-      filler->Write(data.data(), uint32_t(data.size()), &filled_);
-    }
+    filled_ = FillUp(*volume_.Mount());
   }
 
   // All blocks of the folder get full of new files, and no record is free any more.
