@@ -23,6 +23,7 @@ class ExtendIndex {
   bool Find(Bytes key) { return bool(tree_->FindNode(key)); }
   void Insert(Bytes key);  // unless it's there
   void Remove(Bytes key);  // if it's there
+  ITreeT& Tree() { return *tree_; }
 
  private:
   const WordCollation collation_;

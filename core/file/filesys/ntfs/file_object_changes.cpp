@@ -4,6 +4,7 @@
 #include "core/file/filesys/ntfs/directory.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/extend_index.h"
+#include "core/file/filesys/ntfs/joint_change.h"
 #include "core/file/filesys/ntfs/reparse_format.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/security_format.h"
@@ -166,22 +167,19 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
   if (tag & kLeadsElsewhere && record_->IsDirectory() && HasEntries(*record_)) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
-  const std::vector<uint8_t> key = MakeReparseKey(tag, GetFileReference());
-  const AttributeRef old = record_->GetAttribute(kReparsePoint);
-  const std::vector<uint8_t> old_key = MakeReparseKey(GetReparseTag(), GetFileReference());
-  points->Insert(key);
-  try {
-    if (old) {
-      old->Write(0, data);
-      old->SetSize(data.size());
+  record_->Driver().MakeChange(*record_, [&] {
+    JointChange change(record_->Driver());
+    change.Begin(points->Tree());
+    points->Remove(MakeReparseKey(GetReparseTag(), GetFileReference()));
+    points->Insert(MakeReparseKey(tag, GetFileReference()));
+    FileLayout& layout = change.LayoutOf(*record_);
+    if (record_->GetAttribute(kReparsePoint)) {
+      layout.SetValue(kReparsePoint, {}, {data.begin(), data.end()});
     } else {
-      record_->CreateAttribute(kReparsePoint, {}, data);
+      layout.Replace(kReparsePoint, {}, 0, {MakeResident(kReparsePoint, {}, 0, data)});
     }
-  } catch (...) {
-    if (key != old_key) points->Remove(key);
-    throw;
-  }
-  if (old && key != old_key) points->Remove(old_key);
+    change.Store();
+  });
   SetInfo({.attributes = DOSAttributes() | kReparseAttribute});
 }
 
