@@ -84,10 +84,13 @@ void AllocationFile::Set(BlockArea area, bool used) {
   bitmap_.Set(area, used);
   const uint32_t last = (area.End() - 1) / 8 / kPieceSize;
   for (uint32_t piece = area.first / 8 / kPieceSize; piece <= last; ++piece) changed_[piece] = true;
-  VolumeHeader& header = driver_.Header().Change();
-  header.free_blocks = bitmap_.FreeBlocks();
+  driver_.Header().Change().free_blocks = bitmap_.FreeBlocks();
+}
+
+void AllocationFile::NoteFirstFreeBlock() {
+  if (bitmap_.Size() == 0) return;
   const BlockArea free = bitmap_.FindFreeAreaForLength(1);
-  header.next_allocation = free.count ? free.first : bitmap_.Size();
+  driver_.Header().Change().next_allocation = free.count ? free.first : bitmap_.Size();
 }
 
 void AllocationFile::Flush() {

@@ -22,8 +22,10 @@ class AllocationFile : public SpecialFile {
   void CheckInUse(const ExtentsArray& blocks);  // raises the same
   uint32_t FreeBlocks();
 
-  // Writes the changed parts of the bitmap. The volume header's counts follow each change at once.
+  // Writes the changed parts of the bitmap. The volume header's count follows each change at once.
   void Flush();
+  // Called before the volume header is written, which tells others where to look first.
+  void NoteFirstFreeBlock();
 
  private:
   void Load();

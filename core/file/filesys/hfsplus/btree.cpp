@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "core/common/file_errors.h"
+#include "core/file/filesys/hfsplus/driver.h"
 
 namespace hfsplus {
 namespace {
@@ -125,14 +126,14 @@ RecordPosition BTree::FindRecord(Bytes key) {
   return position && CompareKeys(position.Key(), key) == 0 ? position : RecordPosition();
 }
 
-// After a power cut a leaf can still have records that are in another one now, so the index has the
-// last word.
+// After a power cut a leaf can still have records that are in another one now. Then the index has
+// the last word.
 RecordPosition BTree::GetNextFor(const RecordPosition& position) {
   const uint32_t next = position.index + 1;
   const RecordPosition found = next < position.node->NumRecords()
                                    ? RecordPosition{position.node, next}
                                    : FirstBehind(*position.node);
-  return found ? FindPositionByKey(found.Key()) : found;
+  return found && driver_.WasCutOff() ? FindPositionByKey(found.Key()) : found;
 }
 
 // The first record that the leaves behind this one have behind its own. Since each of them ends

@@ -130,8 +130,8 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
 // header never counts more free blocks than the bitmap has, and what the trees gave up is freed
 // only when all this is on the disk, see Free.
 void HFSPlusDriver::FlushMetadata() {
-  BTree* const trees[] = {catalog_.get(), attributes_.get(), extents_overflow_.get()};
   if (!in_use_) return;
+  BTree* const trees[] = {catalog_.get(), attributes_.get(), extents_overflow_.get()};
   for (BTree* tree : trees) tree->FlushNewNodes();
   const bool takes_blocks = (*header_)->free_blocks < header_on_disk_.free_blocks;
   if (!takes_blocks) allocation_->Flush();
@@ -144,7 +144,10 @@ void HFSPlusDriver::FlushMetadata() {
     extents_overflow_->Flush();
     FinishWrites();
   }
-  if (header_->IsChanged()) WriteVolumeHeader(**header_, false);
+  if (header_->IsChanged()) {
+    allocation_->NoteFirstFreeBlock();
+    WriteVolumeHeader(**header_, false);
+  }
   if (takes_blocks) allocation_->Flush();
   for (BTree* tree : trees) tree->Flush();
   header_->SetWritten();

@@ -73,10 +73,9 @@ class IndexedCatalog {
     };
     for (uint32_t i = 0; i < descriptor.record_count; ++i) {
       const hfsplus::Bytes record = record_at(i);
-      const size_t key_size = 2u + hfsplus::StartOf<hfsplus::big_uint16_t>(record);
-      const hfsplus::Bytes key = record.first(key_size);
+      const hfsplus::Bytes key = KeyOf(record);
       if (!end.empty() && !Order()(key, end)) return;
-      const hfsplus::Bytes data = record.subspan(key_size + key_size % 2);
+      const hfsplus::Bytes data = record.subspan(key.size() + key.size() % 2);
       if (descriptor.kind == hfsplus::kLeafNode) {
         records_.emplace(std::vector<uint8_t>(key.begin(), key.end()), data);
       } else {
