@@ -43,8 +43,8 @@ class FileSystemBufferHolder::FileSystemCache {
   void Evict() {
     for (auto next = unused_.end(); IsOverfull() && next != unused_.begin();) {
       Buffer& buffer = *--next;
-      if (buffer.dirty) buffer.owner->write_back_wanted_ = true;
-      if (buffer.dirty || buffer.owner->write_back_running_) continue;
+      if (buffer.IsChanged()) buffer.owner->write_back_wanted_ = true;
+      if (buffer.IsChanged() || buffer.owner->write_back_running_) continue;
       ++next;
       Free(buffer);
     }
@@ -165,25 +165,6 @@ void FileSystemBufferHolder::TrimCache() noexcept {
     write_worthwhile_ = false;
   }
   cache_->Evict();
-}
-
-void FileSystemBufferHolder::MoveBuffer(BufferRef& buffer, uint64_t new_block) {
-  const Common::ScopedLock lock(mutex_);
-  const uint64_t old_block = buffer.FirstBlock();
-  if (new_block != old_block) {
-    auto node = buffers_.extract(old_block);
-    try {
-      // What unused runs hold there is about to be overwritten.
-      DiscardBuffer(new_block);
-      CheckFree(new_block, buffer.BlockCount());
-    } catch (...) {
-      buffers_.insert(std::move(node));
-      throw;
-    }
-    node.key() = node.mapped()->first_block = new_block;
-    buffers_.insert(std::move(node));
-  }
-  buffer.Change();
 }
 
 void FileSystemBufferHolder::BufferRef::CheckRange(uint64_t offset, uint64_t size) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/intrusive/set.hpp>
 #include <boost/smart_ptr/shared_ptr.hpp>
 #include <cstdint>
 #include <map>
@@ -27,6 +28,8 @@ class FileSystemBufferHolder {
   class BufferRef;
   struct Buffer;
   using BufferPtr = std::unique_ptr<Buffer>;
+  using ChangedHook =
+      boost::intrusive::set_member_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>>;
 
   // Changed runs with a lower number are stored before others are written. A holder may use the
   // numbers between these for an order of its own.
@@ -70,9 +73,6 @@ class FileSystemBufferHolder {
   void DiscardAllBuffers();  // referenced ones too
   // Writes what has changed. Does nothing while a write-back of this holder already runs.
   void FlushBuffers();
-  // The run's data now belong at another place, where nobody may hold a run; the next write-back
-  // brings them there.
-  void MoveBuffer(BufferRef& buffer, uint64_t new_block);
 
   // Writes every changed buffer. One that can't be written stays changed and the others are still
   // tried; then kWriteFailed is raised with the first disk error as its cause.
@@ -81,8 +81,49 @@ class FileSystemBufferHolder {
   // written stays, and the next flush tells.
   void TrimCache() noexcept;
 
+  // A run in memory. Stands in the cache's list while nobody references it, and among its owner's
+  // changed runs until it's written.
+  struct Buffer : LRUList<Buffer> {
+    FileSystemBufferHolder* owner = nullptr;
+    uint64_t first_block = 0;  // counted as the owner counts
+    uint32_t block_count = 0;
+    uint32_t references = 0;
+    bool is_new = false;                // wasn't read from the disk, nor written since
+    WriteOrder order = kWriteNormally;  // of a changed run
+    ChangedHook changed;
+    uint8_t* data = nullptr;
+    uint64_t allocated = 0;  // bytes in all, which count against the cache's size
+    std::unique_ptr<uint8_t[]> memory;
+
+    bool IsChanged() const { return changed.is_linked(); }
+    // Of several changes the last in the order counts. What goes first stays there: whatever is
+    // done to it, nothing leads to it yet.
+    void MarkChanged(WriteOrder wanted) {
+      if (is_new) wanted = kWriteFirst;
+      if (IsChanged() && (order == kWriteFirst || order >= wanted)) return;
+      changed.unlink();
+      order = wanted;
+      owner->changed_.insert(*this);
+    }
+    void MarkWritten() {
+      changed.unlink();
+      is_new = false;
+    }
+  };
+
  protected:
+  struct GoesBefore {
+    bool operator()(const Buffer& a, const Buffer& b) const {
+      return std::pair(a.order, a.first_block) < std::pair(b.order, b.first_block);
+    }
+  };
+  // A run enters and leaves it without taking memory, so that no change fails on its way.
+  using ChangedRuns = boost::intrusive::set<
+      Buffer, boost::intrusive::member_hook<Buffer, ChangedHook, &Buffer::changed>,
+      boost::intrusive::compare<GoesBefore>, boost::intrusive::constant_time_size<false>>;
+
   std::map<uint64_t, BufferPtr> buffers_;  // by first block
+  ChangedRuns changed_;                    // in the order in which they go to the disk
 
  private:
   friend FileSystemCache;
@@ -94,28 +135,6 @@ class FileSystemBufferHolder {
   bool write_back_wanted_ = false;  // the cache is full, and has changed buffers among the oldest
   bool write_worthwhile_ = true;    // the last try succeeded
   Mutex mutex_;
-};
-
-// Stands in the cache's list while nobody references it.
-struct FileSystemBufferHolder::Buffer : LRUList<Buffer> {
-  FileSystemBufferHolder* owner = nullptr;
-  uint64_t first_block = 0;  // counted as the owner counts
-  uint32_t block_count = 0;
-  uint32_t references = 0;
-  bool dirty = false;
-  bool is_new = false;                // wasn't read from the disk, nor written since
-  WriteOrder order = kWriteNormally;  // of a changed run
-  uint8_t* data = nullptr;
-  uint64_t allocated = 0;  // bytes in all, which count against the cache's size
-  std::unique_ptr<uint8_t[]> memory;
-
-  // Of several changes the last in the order counts. What goes first stays there: whatever is done
-  // to it, nothing leads to it yet.
-  void MarkChanged(WriteOrder wanted) {
-    if (is_new) wanted = kWriteFirst;
-    if (!dirty || (order != kWriteFirst && order < wanted)) order = wanted;
-    dirty = true;
-  }
 };
 
 // A counted reference to a cached run; may be empty. The data stay in place while one exists.
@@ -168,12 +187,12 @@ class FileSystemBufferHolder::BufferRef {
   // Whether it's changed, and goes to the disk in this order. Of kWriteFirst: nothing on the disk
   // leads to it yet. Of kWriteLosers: what moves here from another run would be in neither of them
   // for a moment, so flush before.
-  bool Awaits(WriteOrder order) const { return buffer_->dirty && buffer_->order == order; }
+  bool Awaits(WriteOrder order) const { return buffer_->IsChanged() && buffer_->order == order; }
   // Whether a change for which the order counts can go to the disk there, or only after a flush of
   // earlier ones, which have another place in the order. A new run goes first in any case.
   bool MayGo(WriteOrder wanted) const {
     const WriteOrder order = buffer_->order;
-    return !buffer_->dirty || buffer_->is_new || order == wanted ||
+    return !buffer_->IsChanged() || buffer_->is_new || order == wanted ||
            (order != kWriteFirst && order < kWriteTakers);
   }
 

@@ -298,8 +298,7 @@ class FileSystemDriver : public FileSystemMountHandler, public FileSystemBufferH
   uint64_t PrefetchBlocks(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   bool HasSpaceToFree() const;
-  using BufferIterator = std::map<uint64_t, BufferPtr>::iterator;
-  void WriteTogether(BufferIterator first, BufferIterator end, uint64_t count);
+  void WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end, uint64_t count);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);
   void TrimDirectories(DirectoryObject& keep);

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bitset>
 #include <cstring>
 
 #include "core/common/file_errors.h"
@@ -88,51 +87,44 @@ void FileSystemDriver::WriteBack() {
 }
 
 void FileSystemDriver::WriteBuffers() {
-  std::bitset<kWriteLosers + 1> orders;
-  for (const auto& [block, buffer] : buffers_) {
-    if (buffer->dirty) orders.set(buffer->order);
-  }
-  for (uint32_t order = 0; order < orders.size(); ++order) {
-    if (!orders.test(order)) continue;
+  for (auto next = changed_.begin(); next != changed_.end();) {
+    const WriteOrder order = next->order;
     if (order != kWriteFirst) FlushDisk();
     FirstFailure failure;
-    for (auto next = buffers_.begin(); next != buffers_.end();) {
-      const auto first = next++;
-      const auto is_wanted = [&](const Buffer& buffer) {
-        return buffer.dirty && buffer.order == order;
-      };
-      if (!is_wanted(*first->second)) continue;
-      uint64_t end = first->first + first->second->block_count;
-      while (next != buffers_.end() && next->first == end && is_wanted(*next->second)) {
-        end += next++->second->block_count;
-      }
-      failure.Try([&] { WriteTogether(first, next, end - first->first); });
+    while (next != changed_.end() && next->order == order) {
+      const auto first = next;
+      uint64_t end = first->first_block;
+      do {
+        end += next++->block_count;
+      } while (next != changed_.end() && next->order == order && next->first_block == end);
+      failure.Try([&] { WriteTogether(first, next, end - first->first_block); });
     }
     failure.Raise();
   }
 }
 
-void FileSystemDriver::WriteNewBuffer(const BufferRef& run) {
-  const auto place = buffers_.find(run.FirstBlock());
-  WriteTogether(place, std::next(place), run.BlockCount());
-}
-
 // One request for runs that lie side by side. That is faster, and no power cut comes between the
 // parts of what fills several of them.
-void FileSystemDriver::WriteTogether(BufferIterator first, BufferIterator end, uint64_t count) {
+void FileSystemDriver::WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end,
+                                     uint64_t count) {
   if (std::next(first) == end) {
-    WriteBlocks(first->second->data, first->first, count);
+    WriteBlocks(first->data, first->first_block, count);
   } else {
     const BufferPtr copy = NewBuffer(count * BlockSize(), BlockSize());
     uint8_t* to = copy->data;
     for (auto next = first; next != end; ++next) {
-      const uint64_t size = uint64_t(next->second->block_count) * BlockSize();
-      memcpy(to, next->second->data, size);
+      const uint64_t size = uint64_t(next->block_count) * BlockSize();
+      memcpy(to, next->data, size);
       to += size;
     }
-    WriteBlocks(copy->data, first->first, count);
+    WriteBlocks(copy->data, first->first_block, count);
   }
-  for (; first != end; ++first) first->second->dirty = first->second->is_new = false;
+  while (first != end) first++->MarkWritten();
+}
+
+void FileSystemDriver::WriteNewBuffer(const BufferRef& run) {
+  WriteBlocks(run.Data(), run.FirstBlock(), run.BlockCount());
+  buffers_.find(run.FirstBlock())->second->MarkWritten();
 }
 
 void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
