@@ -6,15 +6,10 @@
 #include "core/common/file_errors.h"
 #include "core/file/filesys/framework/driver_objects.h"
 #include "core/file/filesys/framework/errors.h"
-#include "core/resizer/requests.h"
 
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/framework/driver"};
-constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
-
-constexpr Common::Failure kUnfinishedChange{
-    Common::kReadOnly.code, u"A change of the volume could not be completed. Check it first."};
 
 constexpr size_t kMostKnownPaths = 256;
 constexpr size_t kMostIdleDirectories = 8;
@@ -23,22 +18,11 @@ constexpr size_t kMostIdleDirectories = 8;
 
 FileSystemDriver::FileSystemDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
                                    uint64_t volume_size, uint32_t cache_key)
-    : FileSystemBufferHolder(GetFileSystemCache(cache_key), disk->GetBlockSize()),
-      disk_(*disk),
-      partition_start_(partition_start),
-      volume_size_(volume_size) {}
+    : VolumeBlocks(disk, partition_start, volume_size, cache_key) {}
 
 // Directories hold buffers, so they go before the cache.
 FileSystemDriver::~FileSystemDriver() {
   ClearDirectoryCache();
-}
-
-void FileSystemDriver::BeginChange() {
-  if (needs_check_) throw Common::Error(kHere.At(), kUnfinishedChange);
-  if (change_begun_) return;
-  PrepareToWrite();
-  TestWriting();
-  change_begun_ = true;
 }
 
 void FileSystemDriver::Flush() {
@@ -81,23 +65,6 @@ bool FileSystemDriver::SaveClosedFiles() {
 
 bool FileSystemDriver::FlushAtEnd() noexcept {
   return Run([&] { Flush(); }).Code() == 0 || Run([&] { Flush(); }).Code() == 0;
-}
-
-void FileSystemDriver::FreeLater(uint32_t kind, uint64_t first, uint64_t count) {
-  freed_later_[kind].Add(first, count);
-}
-
-bool FileSystemDriver::IsFreedLater(uint32_t kind, uint64_t first, uint64_t count) const {
-  const auto waiting = freed_later_.find(kind);
-  return waiting != freed_later_.end() && waiting->second.HasAny(first, count);
-}
-
-void FileSystemDriver::Free(uint32_t, uint64_t, uint64_t) {
-  throw Common::Error(kHere.At(), Common::kNotSupported);
-}
-
-bool FileSystemDriver::HasSpaceToFree() const {
-  return std::ranges::any_of(freed_later_, [](const auto& kind) { return !kind.second.IsEmpty(); });
 }
 
 bool FileSystemDriver::FreeSpace() {
@@ -192,7 +159,7 @@ void FileSystemDriver::ClearDirectoryCache() {
   SaveClosedFiles();
   SaveClosedFiles();
   while (!written_files_.empty()) {
-    needs_check_ = true;
+    RequireCheck();
     Run([&] { Release(written_files_.front()); });
   }
   directories_.clear();
@@ -207,29 +174,4 @@ void FileSystemDriver::ForgetEmptyDirectory(DirectoryObject& directory) {
   const uint64_t id = directory.Id();
   std::erase_if(known_paths_, [&](const auto& known) { return known.second == id; });
   directories_.erase(id);
-}
-
-void FileSystemDriver::VirtualJournalReplay(uint32_t type_mask) {
-  // The volume is sound: its own system, or a check, finishes what the journal holds.
-  static constexpr Common::Failure kUnfinished{
-      Common::kFileCorrupted.code, u"The volume wasn't unmounted cleanly. Check it first."};
-  resizer::Drive drive{
-      .disk = &disk_, .start = partition_start_, .sectors = volume_size_, .type_mask = type_mask};
-  std::unique_ptr<Fdisk::SimpleDisk> overlay;
-  const Common::Error error =
-      resizer::ExecuteResizeRequest({.operations = resizer::kGetOverlay | resizer::kDetectSource,
-                                     .source = &drive,
-                                     .overlay = &overlay});
-  if (error.Code() != 0) throw Common::Error(kJournal.Stored(35), kUnfinished, error);
-  overlay_ = std::move(overlay);
-}
-
-void FileSystemDriver::PrepareToWrite() {
-  if (!overlay_) return;
-  auto* snapshot = dynamic_cast<Fdisk::SnapshotVolume*>(overlay_.get());
-  const Common::Error error = snapshot ? snapshot->SetSnapshotHandle() : Common::NoError;
-  if (!snapshot || error.Code() != 0) {
-    throw Common::Error(kFileSystemSource.Stored(399), Common::kWriteFailed, error);
-  }
-  overlay_.reset();
 }

@@ -39,6 +39,13 @@ struct BlockCache : testing::Test {
   Driver driver{&disk, 30, 40, {}};
 };
 
+struct ChangedBlocks : BlockCache {
+  ChangedBlocks() {
+    driver.BeginChange();
+    disk.requests.clear();
+  }
+};
+
 TEST_F(BlockCache, KeepsOneCopyOfARun) {
   BufferRef first = driver.GetBuffer(5, 2);
   EXPECT_EQ(first.Data()[0], 35);
@@ -103,7 +110,27 @@ TEST_F(BlockCache, TestsWritingBeforeTheFirstChange) {
   EXPECT_EQ(disk.requests.size(), 0u) << "one test for a volume";
 }
 
-TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
+// Whoever forgets to begin a change finds out: a volume that is only read stays as it is.
+TEST_F(BlockCache, WritesNothingBeforeAChangeBegins) {
+  const std::string before = disk.bytes;
+  alignas(512) char memory[512] = {};
+  const auto change = [&] {
+    *driver.GetBuffer(5, 1).Change() = 'x';
+    EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kReadOnly.code);
+    EXPECT_EQ(Failure([&] { driver.WriteNoCache(memory, 1, 1); }).Code(), Common::kReadOnly.code);
+    EXPECT_EQ(disk.bytes, before);
+  };
+  change();
+  disk.write_protected = true;
+  EXPECT_NE(Failure([&] { driver.BeginChange(); }).Code(), 0u);
+  disk.write_protected = false;
+  change();
+  driver.BeginChange();
+  driver.Flush();
+  EXPECT_EQ(disk.bytes[35 * 512], 'x');
+}
+
+TEST_F(ChangedBlocks, KeepsWhatCouldNotBeWritten) {
   for (const uint64_t block : {3, 5, 7}) {
     *driver.GetBuffer(block, 1).Change() = 'x';
   }
@@ -124,7 +151,7 @@ TEST_F(BlockCache, KeepsWhatCouldNotBeWritten) {
 }
 
 // Each stage is stored before the next one begins, and neighbours go in one request.
-TEST_F(BlockCache, WritesInTheOrderThatTheChangesGive) {
+TEST_F(ChangedBlocks, WritesInTheOrderThatTheChangesGive) {
   const auto change = [&](uint64_t block, bool no_read, FileSystemBufferHolder::WriteOrder order) {
     memset(driver.GetBuffer(block, 1, no_read).Change(order), 'x', 512);
   };
@@ -159,7 +186,7 @@ TEST_F(BlockCache, WritesInTheOrderThatTheChangesGive) {
 }
 
 // What loses something mustn't go first, even if an earlier change wants that.
-TEST_F(BlockCache, BringsTheTakerToTheDiskBeforeTheLoser) {
+TEST_F(ChangedBlocks, BringsTheTakerToTheDiskBeforeTheLoser) {
   for (const bool takes : {false, true}) {
     BufferRef changed = driver.GetBuffer(3, 1);
     BufferRef other = driver.GetBuffer(5, 1);
@@ -210,6 +237,7 @@ TEST(BlockCacheSpace, IsFreeWhenTheDiskHasForgottenIt) {
   MemoryDisk disk(Pattern(100));
   FreeingDriver driver(&disk, 30, 40, {});
   driver.disk = &disk;
+  driver.BeginChange();
   driver.FreeLater(2, 7);
   driver.FreeLater(1, 20, 5);
   driver.FreeLater(1, 10, 4);
@@ -230,6 +258,7 @@ TEST(BlockCacheSpace, IsFreeWhenTheDiskHasForgottenIt) {
 TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
   MemoryDisk disk(std::string(32 * kMiB, 'a'), 4096);
   Driver driver(&disk, 0, 8192, {});
+  driver.BeginChange();
   const auto load = [&](uint64_t mib) { return driver.GetBuffer(mib * 256, 256); };
   const BufferRef used = load(0);
   for (uint64_t i = 1; i < 17; ++i) load(i);
@@ -252,6 +281,7 @@ TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
 TEST(BlockCacheSize, HasRoomForOthersBesideMuchThatHasChanged) {
   MemoryDisk disk(std::string(32 * kMiB, 'a'), 4096);
   Driver driver(&disk, 0, 8192, {});
+  driver.BeginChange();
   const auto load = [&](uint64_t mib) { return driver.GetBuffer(mib * 256, 256); };
   for (uint64_t i = 0; i < 15; ++i) driver.Run([&] { *load(i).Change() = 'x'; });
   disk.requests.clear();
@@ -267,6 +297,7 @@ TEST(BlockCacheSize, HasRoomForOthersBesideMuchThatHasChanged) {
 TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
   MemoryDisk disk(std::string(40 * kMiB, 'a'), 4096);
   Driver driver(&disk, 0, 10240, {});
+  driver.BeginChange();
   disk.write_protected = true;
   for (uint64_t i = 0; i < 20; ++i) {
     driver.Run([&] { *driver.GetBuffer(1 + i * 256, 256).Change() = 'x'; });
@@ -302,7 +333,7 @@ TEST_F(BlockCache, RefusesRunsThatOverlap) {
 }
 
 // What lies behind `filled` are old contents of the disk.
-TEST_F(BlockCache, WritesIntoWhatWasNeverFilled) {
+TEST_F(ChangedBlocks, WritesIntoWhatWasNeverFilled) {
   driver.WriteBytes("xyz", 9 * 512 + 100, 3, 4, 0, 9 * 512 + 50);
   driver.WriteBytes("xyz", 12 * 512 + 100, 3, 4, 0, 9 * 512 + 50);
   EXPECT_EQ(disk.requests, (std::vector<Request>{{Fdisk::kRead, 38, 4}}));
@@ -313,7 +344,7 @@ TEST_F(BlockCache, WritesIntoWhatWasNeverFilled) {
   EXPECT_EQ(disk.bytes, expected);
 }
 
-TEST_F(BlockCache, SaysWhyAWriteFailed) {
+TEST_F(ChangedBlocks, SaysWhyAWriteFailed) {
   char memory[512] = {};
   disk.write_protected = true;
   EXPECT_EQ(Failure([&] { driver.WriteNoCache(memory, 1, 1); }).Code(), 0x4000Cu);
@@ -332,6 +363,7 @@ TEST(BlockRoads, AgreeOnEveryByte) {
   const std::string around = disk.bytes.substr(0, 10 * kBlockSize);
   std::string model = disk.bytes.substr(10 * kBlockSize, kBlocks * kBlockSize);
   Driver driver(&disk, 10, kBlocks, {});
+  driver.BeginChange();
 
   std::mt19937 random(1);
   const auto below = [&](uint64_t limit) { return random() % limit; };

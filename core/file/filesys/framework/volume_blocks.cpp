@@ -1,19 +1,19 @@
+#include "core/file/filesys/framework/volume_blocks.h"
+
 #include <algorithm>
 #include <cstring>
 
 #include "core/common/file_errors.h"
 #include "core/fdisk/snapshot_volume.h"
-#include "core/file/filesys/framework/driver.h"
 #include "core/file/filesys/framework/errors.h"
-
-// A driver's way to its blocks, through the cache and past it.
+#include "core/resizer/requests.h"
 
 namespace {
 
-constexpr Common::SourceFile kHere{"core/file/filesys/framework/driver_blocks"};
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/volume_blocks"};
+constexpr Common::SourceFile kJournal{0x688DF45C12FB37E7, "core/file/filesys/filesys_journal"};
 
-constexpr uint32_t kWriteProtected = 0x10D008;  // what a protected disk answers
-constexpr uint32_t kCopyBytes = 1 << 20;        // moved at once when memory must be copied first
+constexpr uint32_t kCopyBytes = 1 << 20;  // moved at once when memory must be copied first
 
 bool IsAligned(const void* memory, uint32_t block_size) {
   return reinterpret_cast<uintptr_t>(memory) % block_size == 0;
@@ -21,9 +21,18 @@ bool IsAligned(const void* memory, uint32_t block_size) {
 
 }  // namespace
 
+VolumeBlocks::VolumeBlocks(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t volume_size,
+                           uint32_t cache_key)
+    : FileSystemBufferHolder(GetFileSystemCache(cache_key), disk->GetBlockSize()),
+      disk_(*disk),
+      partition_start_(partition_start),
+      volume_size_(volume_size) {}
+
+VolumeBlocks::~VolumeBlocks() = default;
+
 // Checked before anything moves: on a volume inside a larger disk, a wrong number would reach the
 // neighbour.
-void FileSystemDriver::CheckRange(uint64_t block, uint64_t count) const {
+void VolumeBlocks::CheckRange(uint64_t block, uint64_t count) const {
   if (block >= volume_size_)
     throw Common::Error(kFileSystemSource.Stored(410, "GetBuffer"), Common::kFileCorrupted);
   if (count > volume_size_ - block) {
@@ -31,8 +40,7 @@ void FileSystemDriver::CheckRange(uint64_t block, uint64_t count) const {
   }
 }
 
-FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t count,
-                                                        bool no_read) {
+VolumeBlocks::BufferRef VolumeBlocks::GetBuffer(uint64_t block, uint64_t count, bool no_read) {
   CheckRange(block, count);
   if (BufferRef found = FindBuffer(block)) {
     if (found.BlockCount() == count) return found;
@@ -50,109 +58,8 @@ FileSystemDriver::BufferRef FileSystemDriver::GetBuffer(uint64_t block, uint64_t
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
 
-void FileSystemDriver::TestWriting() {
-  if (writing_tested_) return;
-  const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
-  const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
-  WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
-  writing_tested_ = true;
-}
-
-void FileSystemDriver::WriteToDisk(const void* from, uint64_t block, uint64_t count,
-                                   const Common::ErrorLocation& at) {
-  const Common::Error error =
-      ReadDisk().IoOp(Fdisk::kWrite, partition_start_ + block, const_cast<void*>(from), count);
-  disk_unflushed_ = true;
-  if (error.Code() == 0) return;
-  throw Common::Error(
-      at, error.Code() == kWriteProtected ? Common::kReadOnly : Common::kWriteFailed, error);
-}
-
-void FileSystemDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) {
-  WriteToDisk(from, block, count, kHere.At());
-}
-
-void FileSystemDriver::WriteBack() {
-  FlushMetadata();
-  WriteBuffers();
-  lost_names_.clear();
-  if (!HasSpaceToFree()) return;
-  FlushDisk();
-  for (auto& [kind, space] : freed_later_) {
-    space.FreeAll([&](uint64_t first, uint64_t count) { Free(kind, first, count); });
-  }
-  FlushMetadata();
-  WriteBuffers();
-}
-
-void FileSystemDriver::WriteBuffers() {
-  for (auto next = changed_.begin(); next != changed_.end();) {
-    const WriteOrder order = next->order;
-    if (order != kWriteFirst) FlushDisk();
-    FirstFailure failure;
-    while (next != changed_.end() && next->order == order) {
-      const auto first = next;
-      uint64_t end = first->first_block;
-      do {
-        end += next++->block_count;
-      } while (next != changed_.end() && next->order == order && next->first_block == end);
-      failure.Try([&] { WriteTogether(first, next, end - first->first_block); });
-    }
-    failure.Raise();
-  }
-}
-
-// One request for runs that lie side by side. That is faster, and no power cut comes between the
-// parts of what fills several of them.
-void FileSystemDriver::WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end,
-                                     uint64_t count) {
-  if (std::next(first) == end) {
-    WriteBlocks(first->data, first->first_block, count);
-  } else {
-    const BufferPtr copy = NewBuffer(count * BlockSize(), BlockSize());
-    uint8_t* to = copy->data;
-    for (auto next = first; next != end; ++next) {
-      const uint64_t size = uint64_t(next->block_count) * BlockSize();
-      memcpy(to, next->data, size);
-      to += size;
-    }
-    WriteBlocks(copy->data, first->first_block, count);
-  }
-  while (first != end) first++->MarkWritten();
-}
-
-void FileSystemDriver::WriteNewBuffer(const BufferRef& run) {
-  WriteBlocks(run.Data(), run.FirstBlock(), run.BlockCount());
-  buffers_.find(run.FirstBlock())->second->MarkWritten();
-}
-
-void FileSystemDriver::WriteBefore(BufferRef& taker, BufferRef& loser) {
-  if (taker.FirstBlock() == loser.FirstBlock()) return;
-  if (!taker.MayGo(kWriteTakers) || !loser.MayGo(kWriteLosers)) FlushBuffers();
-  taker.Change(kWriteTakers);
-  loser.Change(kWriteLosers);
-}
-
-void FileSystemDriver::WriteBeforeLosers(BufferRef& taker) {
-  if (!taker.MayGo(kWriteTakers)) FlushBuffers();
-  taker.Change(kWriteTakers);
-}
-
-void FileSystemDriver::WriteAfterTakers(BufferRef& loser) {
-  if (!loser.MayGo(kWriteLosers)) FlushBuffers();
-  loser.Change(kWriteLosers);
-}
-
-void FileSystemDriver::FlushDisk() {
-  if (!disk_unflushed_) return;
-  const Common::Error error = ReadDisk().IoOp(Fdisk::kFlush, 0, nullptr, 0);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kWriteFailed, error);
-  disk_unflushed_ = false;
-}
-
 // The cached run that holds the block, or nothing.
-FileSystemDriver::BufferRef FileSystemDriver::CachedRun(uint64_t block) {
+VolumeBlocks::BufferRef VolumeBlocks::CachedRun(uint64_t block) {
   auto next = buffers_.upper_bound(block);
   if (next == buffers_.begin()) return {};
   Buffer& buffer = *std::prev(next)->second;
@@ -160,18 +67,18 @@ FileSystemDriver::BufferRef FileSystemDriver::CachedRun(uint64_t block) {
 }
 
 // How many of the `count` blocks lie before the next cached run.
-uint64_t FileSystemDriver::UncachedCount(uint64_t block, uint64_t count) {
+uint64_t VolumeBlocks::UncachedCount(uint64_t block, uint64_t count) {
   const auto next = buffers_.upper_bound(block);
   return next == buffers_.end() ? count : std::min(count, next->first - block);
 }
 
-bool FileSystemDriver::ReadsAhead() const {
+bool VolumeBlocks::ReadsAhead() const {
   return dynamic_cast<Fdisk::SnapshotVolume*>(&ReadDisk()) != nullptr;
 }
 
 // Tells a disk that ReadsAhead that the blocks will be read soon. Returns how many of them are, or
 // will be, in memory.
-uint64_t FileSystemDriver::PrefetchBlocks(uint64_t block, uint64_t count) {
+uint64_t VolumeBlocks::PrefetchBlocks(uint64_t block, uint64_t count) {
   const BufferRef cached = CachedRun(block);
   const uint64_t skipped = cached ? cached.FirstBlock() + cached.BlockCount() - block : 0;
   if (skipped >= count) return count;
@@ -180,8 +87,8 @@ uint64_t FileSystemDriver::PrefetchBlocks(uint64_t block, uint64_t count) {
   return taken ? skipped + taken : 0;
 }
 
-void FileSystemDriver::ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
-                                   uint64_t chunk_base) {
+void VolumeBlocks::ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
+                               uint64_t chunk_base) {
   if (count == 0) return;
   CheckRange(block, count);
   auto* bytes = static_cast<uint8_t*>(to);
@@ -205,7 +112,7 @@ void FileSystemDriver::ReadNoCache(void* to, uint64_t block, uint64_t count, uin
   memcpy(bytes, chunk.Data() + (block - last_chunk) * BlockSize(), count * BlockSize());
 }
 
-void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count) {
+void VolumeBlocks::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t count) {
   while (count) {
     uint64_t moved;
     if (const BufferRef cached = CachedRun(block)) {
@@ -225,8 +132,8 @@ void FileSystemDriver::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t 
   }
 }
 
-void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
-                                 uint64_t chunk_base, uint32_t* done) {
+void VolumeBlocks::ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
+                             uint64_t chunk_base, uint32_t* done) {
   auto* bytes = static_cast<uint8_t*>(to);
   const uint64_t base = chunk_base * BlockSize();
   const uint64_t chunk_bytes = chunk_size * BlockSize();
@@ -254,7 +161,7 @@ void FileSystemDriver::ReadBytes(void* to, uint64_t offset, uint64_t count, uint
   }
 }
 
-void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t count) {
+void VolumeBlocks::WriteNoCache(const void* from, uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckRange(block, count);
   auto* bytes = static_cast<const uint8_t*>(from);
@@ -280,9 +187,9 @@ void FileSystemDriver::WriteNoCache(const void* from, uint64_t block, uint64_t c
   }
 }
 
-void FileSystemDriver::WriteBytes(const void* from, uint64_t offset, uint64_t count,
-                                  uint64_t chunk_size, uint64_t chunk_base, uint64_t filled,
-                                  uint32_t* done) {
+void VolumeBlocks::WriteBytes(const void* from, uint64_t offset, uint64_t count,
+                              uint64_t chunk_size, uint64_t chunk_base, uint64_t filled,
+                              uint32_t* done) {
   auto* bytes = static_cast<const uint8_t*>(from);
   const uint64_t base = chunk_base * BlockSize();
   const uint64_t chunk_bytes = chunk_size * BlockSize();
@@ -309,7 +216,7 @@ void FileSystemDriver::WriteBytes(const void* from, uint64_t offset, uint64_t co
   }
 }
 
-FileSystemDriver::BufferPtr FileSystemDriver::CopyFirstBlock(const uint8_t* passed) {
+VolumeBlocks::BufferPtr VolumeBlocks::CopyFirstBlock(const uint8_t* passed) {
   BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
   if (passed) {
     memcpy(copy->data, passed, BlockSize());
@@ -319,7 +226,7 @@ FileSystemDriver::BufferPtr FileSystemDriver::CopyFirstBlock(const uint8_t* pass
   return copy;
 }
 
-void FileSystemDriver::WriteZeros(uint64_t block, uint64_t count) {
+void VolumeBlocks::WriteZeros(uint64_t block, uint64_t count) {
   if (count == 0) return;
   CheckRange(block, count);
   const uint64_t at_once = std::min<uint64_t>(count, std::max(1u, kCopyBytes / BlockSize()));
@@ -329,4 +236,19 @@ void FileSystemDriver::WriteZeros(uint64_t block, uint64_t count) {
     moved = std::min(count, at_once);
     WriteNoCache(zeros->data, block, moved);
   }
+}
+
+void VolumeBlocks::VirtualJournalReplay(uint32_t type_mask) {
+  // The volume is sound: its own system, or a check, finishes what the journal holds.
+  static constexpr Common::Failure kUnfinished{
+      Common::kFileCorrupted.code, u"The volume wasn't unmounted cleanly. Check it first."};
+  resizer::Drive drive{
+      .disk = &disk_, .start = partition_start_, .sectors = volume_size_, .type_mask = type_mask};
+  std::unique_ptr<Fdisk::SimpleDisk> overlay;
+  const Common::Error error =
+      resizer::ExecuteResizeRequest({.operations = resizer::kGetOverlay | resizer::kDetectSource,
+                                     .source = &drive,
+                                     .overlay = &overlay});
+  if (error.Code() != 0) throw Common::Error(kJournal.Stored(35), kUnfinished, error);
+  overlay_ = std::move(overlay);
 }
