@@ -122,7 +122,7 @@ std::unique_ptr<ri_file> LoadKernel::OpenOnPartition(const efi::Guid& partition,
     const Common::Error error = OpenVolumeByGuid(partition, disk);
     if (!disk) throw Common::Error(at(655), kVolumeNotOpened, error);
     Common::Error reason;
-    partition_root_ = FileSystemFactoryTable[0].OpenFileSystemRoot(disk, &reason);
+    partition_root_ = FileSystemFactoryTable[kAnyFactory].OpenFileSystemRoot(disk, &reason);
     if (!partition_root_) throw Common::Error(at(650), kPartitionNotMounted, reason);
   }
   const char16_t* name = path.c_str();

@@ -42,7 +42,8 @@ void PrintFile(i_dir& root, i_dir::iterator& entry) {
 
 void PrintFiles(Fdisk::SimpleDisk& disk) {
   const std::unique_ptr<rio_dir> root =
-      FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+      FileSystemFactoryTable[kAnyFactory].OpenFileSystemRootInRange(&disk, 0,
+                                                                    disk.GetLastBlock() + 1);
   if (!root) return Platform::Print(u"no file system\n");
   const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
   for (; !entry->HasError(); entry->Next()) {
@@ -53,7 +54,8 @@ void PrintFiles(Fdisk::SimpleDisk& disk) {
 // With the contents that the test expects.
 void WriteFile(Fdisk::SimpleDisk& disk) {
   const std::unique_ptr<rio_dir> root =
-      FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+      FileSystemFactoryTable[kAnyFactory].OpenFileSystemRootInRange(&disk, 0,
+                                                                    disk.GetLastBlock() + 1);
   if (!root) return;
   std::string data;
   for (int i = 0; i < 100'000; ++i) data += char(i % 251);

@@ -238,8 +238,9 @@ bool Run(std::vector<std::string> arguments) {
   const uint64_t start = offset / sector;
   {
     Common::Error reason;
-    const std::unique_ptr<rio_dir> root = FileSystemFactoryTable[0].OpenFileSystemRootInRange(
-        &disk, start, disk.GetLastBlock() + 1 - start, &reason);
+    const std::unique_ptr<rio_dir> root =
+        FileSystemFactoryTable[kAnyFactory].OpenFileSystemRootInRange(
+            &disk, start, disk.GetLastBlock() + 1 - start, &reason);
     if (reason.Code() != 0) throw reason;
     if (!root) throw std::runtime_error("no driver takes this volume");
     if (command == "info") {

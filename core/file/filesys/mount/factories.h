@@ -49,5 +49,15 @@ struct FileSystemFactory {
                                                      Common::Error* reason = nullptr) const;
 };
 
-// The first entry tries all drivers.
-extern const FileSystemFactory FileSystemFactoryTable[8];
+// The places of the factories in the table.
+enum FileSystemFactoryPlace {
+  kAnyFactory,  // tries all drivers
+  kAnyWritableFactory,
+  kExtfsFactory,
+  kFATFactory,
+  kHFSPlusFactory,
+  kNTFSFactory,
+  kReFSFactory,
+  kXFSFactory,
+};
+extern const FileSystemFactory FileSystemFactoryTable[kXFSFactory + 1];

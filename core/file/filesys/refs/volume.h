@@ -42,7 +42,6 @@ class ReFSVolume : public FileSystemDriverWindows {
   // --- For the driver's own parts
 
   uint32_t BytesPerCluster() const { return cluster_size_; }
-  uint32_t BlocksPerCluster() const { return blocks_per_cluster_; }
   uint64_t ClusterCount() const { return cluster_count_; }
   // A unit is what has a checksum of its own among a file's data, and what's cached of them.
   uint32_t BytesPerUnit() const { return blocks_per_unit_ * BlockSize(); }

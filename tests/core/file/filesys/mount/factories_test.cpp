@@ -31,7 +31,7 @@ TEST(Mount, TakesTheDiskWithTheVolume) {
   alive = true;
   std::unique_ptr<Fdisk::SimpleDisk> disk = std::make_unique<Watched>(std::string(64 * 512, 'x'));
   EXPECT_EQ(factory.OpenFileSystemRoot(disk), nullptr);
-  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRoot(disk), nullptr);
+  EXPECT_EQ(FileSystemFactoryTable[kAnyFactory].OpenFileSystemRoot(disk), nullptr);
   ASSERT_TRUE(disk) << "nobody wanted it";
 
   static_cast<Watched&>(*disk).bytes[0] = 'S';
@@ -48,7 +48,7 @@ TEST(Mount, TellsWhyAKnownVolumeIsRefused) {
     std::unique_ptr<Fdisk::SimpleDisk> disk =
         std::make_unique<MemoryDisk>(start + std::string(64 * 512 - start.size(), 'x'));
     Common::Error error;
-    EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRoot(disk, &error), nullptr);
+    EXPECT_EQ(FileSystemFactoryTable[kAnyFactory].OpenFileSystemRoot(disk, &error), nullptr);
     return error.Code();
   };
   EXPECT_EQ(reason(""), 0u);
@@ -59,7 +59,8 @@ TEST(Mount, DeclinesAnUnreadableDisk) {
   MemoryDisk disk(std::string(64 * 512, 'x'));
   disk.Fail(1);
   Common::Error error;
-  EXPECT_EQ(FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 2, 10, &error), nullptr);
+  EXPECT_EQ(FileSystemFactoryTable[kAnyFactory].OpenFileSystemRootInRange(&disk, 2, 10, &error),
+            nullptr);
   EXPECT_EQ(disk.requests.size(), 1u);
   EXPECT_EQ(error.Code(), 0x10D007u) << "the disk's own";
 }

@@ -93,7 +93,8 @@ class FileTimes : public testing::TestWithParam<Volume> {};
 TEST_P(FileTimes, AreReadAndSetEachInItsPlace) {
   Simulated::MemoryDisk disk(GetParam().make());
   const auto mount = [&] {
-    return FileSystemFactoryTable[0].OpenFileSystemRootInRange(&disk, 0, disk.GetLastBlock() + 1);
+    return FileSystemFactoryTable[kAnyFactory].OpenFileSystemRootInRange(&disk, 0,
+                                                                         disk.GetLastBlock() + 1);
   };
   // Mounts the volume anew, and tells when the status was changed.
   const auto expect_times = [&](int64_t later) {

@@ -28,7 +28,7 @@ struct FileSystem {
 };
 
 inline constexpr FileSystem kFat{
-    .factory = FileSystemFactoryTable[3],
+    .factory = FileSystemFactoryTable[kFATFactory],
     .run_tools = RunFatTools,
     .make = "cat >image; make() { truncate -s $1 image; shift; mkfs.fat $@ image >log; }",
     // The count of free clusters is only a hint, and wrong here.
@@ -42,7 +42,7 @@ inline constexpr FileSystem kFat{
 };
 
 inline constexpr FileSystem kExt{
-    .factory = FileSystemFactoryTable[2],
+    .factory = FileSystemFactoryTable[kExtfsFactory],
     .run_tools = RunScript,
     .make = R"(cat >image; id=01234567-89ab-4cde-8f01-23456789abcd
         make() { truncate -s $1 image; shift
@@ -57,7 +57,7 @@ inline constexpr FileSystem kExt{
 };
 
 inline constexpr FileSystem kNtfs{
-    .factory = FileSystemFactoryTable[5],
+    .factory = FileSystemFactoryTable[kNTFSFactory],
     .run_tools = RunNtfsTools,
     .make =
         "cat >image; make() { truncate -s $1 image; shift; mkntfs -F -Q -q $@ image 2>log >&2; }",
@@ -79,7 +79,7 @@ inline constexpr FileSystem kNtfs{
 };
 
 inline constexpr FileSystem kHFSPlus{
-    .factory = FileSystemFactoryTable[4],
+    .factory = FileSystemFactoryTable[kHFSPlusFactory],
     .run_tools = RunHFSPlusTools,
     .make = "make() { $scripts/make_volume.py image $@; }",
     .list = "$scripts/check_volume.py image 2>&1",
