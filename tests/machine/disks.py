@@ -66,6 +66,7 @@ def ntfs_volume(path, files, size=64 * MIB):
     empty_file(path, size)
     run("mkntfs", "-F", "-q", path)
     with tempfile.TemporaryDirectory(dir=path.parent) as folder:
+        os.mkdir(f"{folder}/tree")
         lay_out(f"{folder}/tree", files)
         archive = f"{folder}/archive"
         run("wimlib-imagex", "capture", f"{folder}/tree", archive, "--compress=none")

@@ -3,13 +3,15 @@
 import os
 import pathlib
 import subprocess
+import sys
 import tempfile
 import time
 
-from disks import MIB, ext_volume, fat_volume, lay_out, run
+from disks import MIB, ext_volume, fat_volume, lay_out, ntfs_volume, run
 from linux import archive, kernel
 from machine import BUILD, LOADER, Machine
 
+MAKE_HFSPLUS = pathlib.Path(__file__).parents[1] / "core/file/filesys/hfsplus/make_volume.py"
 ROUNDS = 3  # the best one counts: what else the machine does only makes it slower
 KEY_PAUSE = 4  # seconds in which the loader waits for somebody who wants another command line
 
@@ -48,6 +50,41 @@ def refs_volume(path, files, **_):
     return path
 
 
+def hfsplus_volume(path, _, size):
+    """Makes an empty HFS+ volume. Returns its path."""
+    run(sys.executable, MAKE_HFSPLUS, path, size // MIB)
+    return path
+
+
+def change(volume, steps):
+    """Seconds that `volume change` takes for the steps, each a list of fields."""
+    text = "".join("\t".join(map(str, step)) + "\n" for step in steps)
+    return time_of(BUILD / "release/volume", "change", volume, input=text.encode())
+
+
+def compare_saves(folder):
+    """Programs save a file by writing another one, which then takes its name."""
+    print("Saving 10,000 files by rename in a folder of 30,000, compared with one of 2,000:")
+    content = folder / "content"
+    content.write_bytes(bytes(1000))
+    many_inodes = {"options": ("-N", 60000)}
+    for name, make, options in [("FAT", fat_volume, {}), ("ext4", ext_volume, many_inodes),
+                                ("NTFS", ntfs_volume, {}), ("HFS+", hfsplus_volume, {})]:
+
+        def time_saves(count):
+            # In the mount that has made all the files, since its cache is full of them.
+            files = [f"folder/A file {i}" for i in range(count)]
+            fill = [("mkdir", "folder"), *(("put", file, content) for file in files)]
+            saves = []
+            for i in range(10000):
+                saves += ("put", "folder/new", content), ("rename", "folder/new", files[i % count])
+            filling, both = (change(make(folder / name, {}, size=400 * MIB, **options), steps)
+                             for steps in (fill, fill + saves))
+            return both - filling
+
+        compare(name, lambda: time_saves(30000), lambda: time_saves(2000))
+
+
 def main(folder):
     content = os.urandom(400 * MIB)
     print("Reading a file of 400 MiB, compared with reading its whole volume from end to end:")
@@ -66,14 +103,15 @@ def main(folder):
         def put():
             (folder / name).unlink(missing_ok=True)
             volume = make(folder / name, {}, size=440 * MIB)
-            return time_of(BUILD / "release/volume", "change", volume,
-                           input=f"put\tfile\t{plain}\n".encode())
+            return change(volume, [("put", "file", plain)])
 
         def write():
             copy.unlink(missing_ok=True)
             return time_of("dd", f"if={plain}", f"of={copy}", "bs=16M", "status=none")
 
         compare(name, put, write)
+
+    compare_saves(folder)
 
     print("From the first line to the kernel's, compared with the firmware's shell:")
     arguments = "console=ttyS0 earlyprintk=ttyS0"
