@@ -3,6 +3,7 @@
 
 #include "core/file/directory_tree.h"
 #include "core/file/filesys/framework/backup.h"
+#include "core/file/filesys/framework/directory_handle.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
 
@@ -296,6 +297,60 @@ TYPED_TEST(Backups, EndWithTheErrorThatStoppedThem) {
   EXPECT_TRUE(std::unique_ptr<rio_file>(this->root->Create(u"x", false)));
   this->root.reset();
   EXPECT_EQ(this->driver->References(), 1u);
+}
+
+// A disk that can't be written refuses each operation before anything changes, in memory too.
+TYPED_TEST(VolumeChanges, AskTheDiskFirst) {
+  rio_dir& root = *this->root;
+  const std::unique_ptr<rio_file> file(root.Open(updating{}, u"new", true));
+  const std::unique_ptr<i_dir::iterator> entry(root.GetIterator(u"old"));
+  NoCacheDirectoryRequest past_the_cache{{RequestCode("NCDR")}, nullptr};
+  root.IOCTL(&past_the_cache);
+  const Streams file_streams{{{1, std::string(8, 0)}}};
+  const auto send = [](auto& to, auto request) { to.IOCTL(&request); };
+  std::vector<std::pair<const char*, std::function<void()>>> changes{
+      {"Create", [&] { root.Create(u"x", false); }},
+      {"OpenNoCache", [&] { past_the_cache.directory->OpenNoCache(u"x", 0, false); }},
+      {"Remove", [&] { root.Remove(u"old"); }},
+      {"RemoveEntry", [&] { root.RemoveEntry(entry.get()); }},
+      {"CreateDir", [&] { root.CreateDir(u"x"); }},
+      {"RemoveDir", [&] { root.RemoveDir(u"boot/grub"); }},
+      {"Rename", [&] { root.Rename(u"old", u"x"); }},
+      {"CreateHardLink", [&] { root.CreateHardLink(u"x", u"old"); }},
+      {"CreateSymLink", [&] { root.CreateSymLink(u"x", u"old"); }},
+      {"security",
+       [&] {
+         send(root, SetSecurityRequest{{RequestCode("SRSQ")}, u"old", "", 0});
+       }},
+      {"restore",
+       [&] {
+         Streams::Source source(file_streams);
+         send(root, RestoreRequest{{RequestCode("RSTR")}, &source, nullptr, 0, u"x"});
+       }},
+      {"Write",
+       [&] {
+         uint32_t done;
+         file->Write("x", 1, &done);
+       }},
+      {"Truncate", [&] { file->Truncate(0); }},
+      {"time",
+       [&] {
+         send(*file, SetTimesRequest{{RequestCode("SFTM")}, 0, 0, 0});
+       }},
+  };
+  if (std::is_same_v<TypeParam, FileSystemDriverWindows>) {
+    changes.push_back({"short name", [&] {
+                         send(root, SetShortNameRequest{{RequestCode("SSFN")}, u"old", u"x"});
+                       }});
+  }
+  this->disk.write_protected = true;
+  for (const auto& [name, change] : changes) {
+    change();
+    const Common::Error error = file->HasError() ? file->TakeError() : root.TakeError();
+    EXPECT_EQ(error.Code(), Common::kReadOnly.code) << name;
+    EXPECT_EQ(error.Inner().Code(), 0x10D008u) << name << " didn't ask the disk";
+    EXPECT_EQ(this->List(), "boot old new ") << name;
+  }
 }
 
 // The object alone keeps the file open and the volume mounted.
