@@ -24,7 +24,7 @@ void RaisePending(file_object& object) {
   if (object.HasError()) throw object.TakeError();
 }
 
-// Null when no file has the name.
+// The file with this name, or null when there is none.
 FilePtr FindFile(FileSystemDriver::DirectoryObject& directory, const std::u16string& name) {
   try {
     return directory.Open(name);

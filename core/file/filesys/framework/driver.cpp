@@ -53,7 +53,7 @@ void FileSystemDriver::Save(FileObject& file) {
   if (file.writers_ == 0) Release(file);
 }
 
-// Returns whether it was of use for any.
+// Returns whether it could save any.
 bool FileSystemDriver::SaveClosedFiles() {
   bool saved = false;
   for (auto next = written_files_.begin(); next != written_files_.end();) {

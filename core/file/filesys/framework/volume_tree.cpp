@@ -25,7 +25,7 @@ bool Is(const Common::Error& error, const Common::Failure& failure) {
   return error.Code() == failure.code;
 }
 
-// Nothing for a file.
+// The id of a subdirectory, or nothing when the name is a file.
 std::optional<uint64_t> FindDirectoryId(DirectoryObject& directory, const std::u16string& name) {
   try {
     return directory.FindSubdir(name);
@@ -56,7 +56,7 @@ void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u1
   const std::optional<uint64_t> id = FindDirectoryId(*old_directory, source.name);
   if (!id) return RenameFile(driver, *old_directory, source.name, *new_directory, target.name);
 
-  // It can't go below itself.
+  // A directory can't go below itself.
   if (new_directory != old_directory) {
     for (size_t end = 0; end != to.npos;) {
       end = target.directory.find(u'/', end + 1);

@@ -9,7 +9,8 @@ namespace VolumeTree {
 using DirectoryObject = FileSystemDriver::DirectoryObject;
 using DirectoryFinder = std::function<DirectoryObject*(const std::u16string& path)>;
 
-// Also moves. A file takes the place of one that has the name already.
+// Gives an entry another name, in its directory or another one. A file takes the place of one that
+// has the name already.
 void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& from,
             const std::u16string& to);
 void RenameFile(FileSystemDriver& driver, DirectoryObject& from, const std::u16string& name,

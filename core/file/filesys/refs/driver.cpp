@@ -87,7 +87,7 @@ EntryDetails ReFSDriver::Describe(uint64_t directory, const Record& entry) {
   }
   details.is_directory = IsDirectory(*link);
   if (details.is_directory) {
-    // Formats differ in which of the two it is.
+    // Formats differ in which of the two fields holds the directory.
     details.directory = link->directory ? link->directory : link->file;
     details.inode = PackInode(0, details.directory);
   } else {
@@ -101,7 +101,7 @@ std::optional<TreeCursor> ReFSDriver::GetFileBTree(const TreeCursor& cursor, con
   if (IsName(entry, kFileName)) return cursor.Inside(entry.value);
   const LinkRecord* link = GetLink(entry);
   if (!link || IsDirectory(*link)) return {};
-  // Of a file with several names, one directory holds the record.
+  // One directory holds the record of a file with several names.
   const uint64_t table = DirectoryTable(link->directory);
   TreeCursor directory = OpenTable(table);
   const auto file = directory.Find(DirectoryHardlinkComparison(link->file));

@@ -43,7 +43,7 @@ ReFSv1Driver::ReFSv1Driver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   ReadUpcaseTable(volume_table);
 }
 
-// It lies in one piece, which a record of its own tells.
+// The table lies in one piece, and a record of its own tells where.
 void ReFSv1Driver::ReadUpcaseTable(TreeCursor& volume_table) {
   constexpr uint32_t kClusters = sizeof(upcase_) / kClusterSize;
   const auto found = volume_table.Find(QWordComparison(kUpcaseKeyV1));

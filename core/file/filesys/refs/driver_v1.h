@@ -21,7 +21,7 @@ class ReFSv1Driver : public ReFSVolume {
   bool IsLinkAttribute(Bytes key) override;
   bool RefusesMissingStarts() override { return true; }
 
-  // The superblocks stand there. What others refer to lies before.
+  // The superblocks begin here. All that others refer to lies before them.
   uint64_t EndOfClusters() const { return ClusterCount() - 3; }
 
  private:

@@ -30,13 +30,13 @@ class ReFSExtentFile : public ReFSMappedFile {
   uint64_t start_ = 0;
   uint64_t end_ = 0;
   uint64_t disk_cluster_ = 0;  // or ReFSDriver::kUnmapped
-  // What is needed for an unmapped one.
+  // For a cluster that is unmapped: where its slab has it.
   SlabRef slab_;
   uint64_t slab_cluster_ = 0;
   FileSystemBufferHolder::BufferRef chunk_;
 };
 
-// Its data stand in the value itself.
+// A file whose data stand in the value itself.
 class ReFSInlineFile : public ReFSFile {
  public:
   ReFSInlineFile(ReFSVolume& volume, const TreeCursor& cursor, Bytes value);

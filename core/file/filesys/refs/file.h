@@ -22,7 +22,7 @@ class ReFSFile : public FileSystemDriver::FileObject {
   const HeldMemory memory_;
 };
 
-// Its data lie in extents.
+// A file whose data lie in extents.
 class ReFSMappedFile : public ReFSFile {
  public:
   using ReFSFile::ReFSFile;
@@ -46,7 +46,7 @@ class ReFSMappedFile : public ReFSFile {
 
   // Takes the sizes from the record `offset` bytes into the value.
   void ReadSizes(uint32_t offset);
-  // The one with this byte, which lies before the valid size.
+  // The stretch with this byte, which lies before the valid size.
   virtual Stretch FindStretch(uint64_t offset) = 0;
 
  private:

@@ -37,7 +37,8 @@ ReFSDriver::ReFSDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64
   ReadUpcaseTable();
 }
 
-// In later formats they lie elsewhere, and that place is told where they began before.
+// In later formats the roots lie elsewhere, and the checkpoint tells that place where they began
+// before.
 Bytes ReFSDriver::FindRoots(const BufferRef& checkpoint) {
   constexpr uint32_t kSize = kRootCount * sizeof(little_uint32_t);
   const Bytes page(checkpoint.Data(), size_t(checkpoint.Size()));
@@ -88,7 +89,7 @@ void ReFSDriver::ReadLabel() {
   if (const auto found = table.Find(QWordComparison(kLabelKey))) label_ = ReadText(found->value);
 }
 
-// After two records that nobody needs it comes in pieces.
+// The table comes in pieces, behind two records that nobody needs.
 void ReFSDriver::ReadUpcaseTable() {
   TreeCursor table = OpenTable(kUpcaseTable);
   auto* to = reinterpret_cast<uint8_t*>(upcase_);

@@ -82,7 +82,7 @@ uint64_t CompressedSlab::RemapExtent(uint64_t first_cluster, uint64_t count) con
   const uint64_t first = driver_.InContainer(first_cluster);
   const uint64_t end = first + count;
   Require(end <= presence_.size() * uint64_t(8), kHere.At());
-  // Those before a position: whole bytes, then the lowest bits of one.
+  // Counts the clusters with data before a position: whole bytes, then the lowest bits of one.
   const auto count_before = [&](uint64_t position) {
     uint32_t bits = CountBits(Bytes(presence_).first(size_t(position / 8)));
     if (position % 8) {

@@ -126,7 +126,7 @@ void ReFSVolume::SetGeometry(const BootSector& boot, uint32_t cluster_size) {
 
 template <class SuperBlock, class Checkpoint>
 FileSystemBufferHolder::BufferRef ReFSVolume::FindCheckpoint() {
-  // The first of two copies, and the end of what others may refer to.
+  // The first of two copies of the superblock stands at the end of what others may refer to.
   const uint64_t end = cluster_count_ - 3;
   BufferRef super_run = GetClusters(end, 1);
   if (!IsSound<SuperBlock>(super_run, end)) {

@@ -46,7 +46,7 @@ class ReFSVolume : public FileSystemDriverWindows {
   // A unit is what has a checksum of its own among a file's data, and what's cached of them.
   uint32_t BytesPerUnit() const { return blocks_per_unit_ * BlockSize(); }
   uint32_t BlocksPerUnit() const { return blocks_per_unit_; }
-  // No tree has more.
+  // No tree has more nodes.
   uint64_t MostNodes() const { return cluster_count_; }
   const UpcaseTable& Upcase() const { return upcase_; }
 
@@ -68,7 +68,7 @@ class ReFSVolume : public FileSystemDriverWindows {
   // Raises NotThisFileSystem for another file system or version. `first_block` may be null.
   BootSector ReadBootSector(const uint8_t* first_block, uint8_t major_version);
   void SetGeometry(const BootSector& boot, uint32_t cluster_size);
-  // The newest one that's sound.
+  // The newest checkpoint that's sound.
   template <class SuperBlock, class Checkpoint>
   BufferRef FindCheckpoint();
 

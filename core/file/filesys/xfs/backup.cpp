@@ -39,7 +39,7 @@ void XFSDriver::Backupper::Expect(BackupPieceKind next, uint32_t bytes, uint32_t
   alignment = boundary;
 }
 
-// Leaves room for the longest target.
+// The next piece is a PosixRecord, with room for the longest target.
 void XFSDriver::Backupper::ExpectPosix() {
   const uint64_t units = inode_->FileType() == kSymbolicLink ? uint64_t(inode_->Record().size) : 0;
   Require(units <= StatIterator::kLongestTarget, kHere.At());

@@ -181,7 +181,7 @@ bool XFSDriver::BlockIterator::Next() {
   return false;
 }
 
-// The next one that is there: a directory has holes where blocks became empty.
+// Skips the holes that a directory has where blocks became empty.
 bool XFSDriver::BlockIterator::ReadNextBlock() {
   const uint32_t count = driver_.BlocksPerDirectoryBlock();
   const uint32_t block_size = driver_.BytesPerBlock();

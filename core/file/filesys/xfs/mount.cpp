@@ -78,7 +78,8 @@ void XFSDriver::CheckGeometry() const {
   Require(super.total_blocks <= VolumeSize() / DiskBlocksPerBlock(), kHere.At());
 }
 
-// The run that is read for it can be shorter than the first block, so it doesn't stay cached.
+// The superblock can be shorter than the first block, so the run that is read for it doesn't stay
+// cached.
 void XFSDriver::VerifySuperBlock() {
   if (!IsVersion5()) return;
   const uint32_t count = std::max(1u, super_.sector_size / BlockSize());
