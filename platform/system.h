@@ -9,6 +9,7 @@
 // can be read.
 namespace Platform {
 
+// Null in programs that run without firmware.
 extern efi::Handle image_handle;
 extern efi::SystemTable* system_table;
 extern efi::BootServices* boot_services;

@@ -1,12 +1,7 @@
 #include "tests/simulated/disk.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
-#include <cerrno>
+#include <algorithm>
 #include <cstring>
-#include <system_error>
 
 #include "core/fdisk/efi_status.h"
 #include "platform/uefi/uefi.h"
@@ -19,7 +14,7 @@ Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
   if (requests.size() > fails_from_) return EfiStatus2FdiskError(efi::kDeviceError);
   const auto failure = failures_.find(requests.size());
   if (operation != Fdisk::kRead && operation != Fdisk::kWrite) {
-    return failure == failures_.end() ? Common::NoError : EfiStatus2FdiskError(efi::kDeviceError);
+    return failure == failures_.end() ? Flush() : EfiStatus2FdiskError(efi::kDeviceError);
   }
   const uint64_t blocks = GetLastBlock() + 1;
   if (first_block >= blocks || block_count > blocks - first_block) {
@@ -36,11 +31,11 @@ Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
   if (failure != failures_.end()) moved = failure->second ? block_count / 2 : 0;
   const uint64_t offset = first_block * GetBlockSize();
   const uint64_t size = moved * GetBlockSize();
-  if (operation == Fdisk::kRead) {
-    Read(offset, buffer, size);
-  } else {
-    Write(offset, buffer, size);
-    if (logs_writes) log.push_back({offset, std::string(static_cast<const char*>(buffer), size)});
+  const Common::Error error =
+      operation == Fdisk::kRead ? Read(offset, buffer, size) : Write(offset, buffer, size);
+  if (error.Code() != 0) return error;
+  if (operation == Fdisk::kWrite && logs_writes) {
+    log.push_back({offset, std::string(static_cast<const char*>(buffer), size)});
   }
   bytes_moved += size;
   return failure == failures_.end() ? Common::NoError : EfiStatus2FdiskError(efi::kDeviceError);
@@ -50,12 +45,14 @@ MemoryDisk::MemoryDisk(std::string contents, uint32_t block_size) : bytes(std::m
   SetSize(block_size, bytes.size() / block_size - 1);
 }
 
-void MemoryDisk::Read(uint64_t offset, void* to, size_t count) {
+Common::Error MemoryDisk::Read(uint64_t offset, void* to, size_t count) {
   memcpy(to, bytes.data() + offset, count);
+  return Common::NoError;
 }
 
-void MemoryDisk::Write(uint64_t offset, const void* from, size_t count) {
+Common::Error MemoryDisk::Write(uint64_t offset, const void* from, size_t count) {
   memcpy(bytes.data() + offset, from, count);
+  return Common::NoError;
 }
 
 ChangedDisk::ChangedDisk(const MemoryDisk& before) : before_(before.bytes) {
@@ -68,7 +65,7 @@ std::string ChangedDisk::Bytes() const {
   return bytes;
 }
 
-void ChangedDisk::Read(uint64_t offset, void* to, size_t count) {
+Common::Error ChangedDisk::Read(uint64_t offset, void* to, size_t count) {
   memcpy(to, before_.data() + offset, count);
   const uint64_t end = offset + count;
   for (auto next = pieces_.lower_bound(offset - offset % kPiece);
@@ -77,9 +74,10 @@ void ChangedDisk::Read(uint64_t offset, void* to, size_t count) {
     memcpy(static_cast<char*>(to) + (from - offset), &next->second[from - next->first],
            std::min(end, next->first + next->second.size()) - from);
   }
+  return Common::NoError;
 }
 
-void ChangedDisk::Write(uint64_t offset, const void* from, size_t count) {
+Common::Error ChangedDisk::Write(uint64_t offset, const void* from, size_t count) {
   for (size_t done = 0; done < count;) {
     const size_t skipped = (offset + done) % kPiece;
     const uint64_t start = offset + done - skipped;
@@ -89,45 +87,24 @@ void ChangedDisk::Write(uint64_t offset, const void* from, size_t count) {
     memcpy(&piece[skipped], static_cast<const char*>(from) + done, moved);
     done += moved;
   }
+  return Common::NoError;
 }
 
-namespace {
-
-[[noreturn]] void RaiseSystemError(const std::string& what) {
-  throw std::system_error(errno, std::generic_category(), what);
+ImageDisk::ImageDisk(const std::string& path, uint32_t block_size) : file_(path, block_size) {
+  SetSize(file_.GetBlockSize(), file_.GetLastBlock());
 }
 
-}  // namespace
-
-ImageDisk::ImageDisk(const std::string& path, uint32_t block_size)
-    : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {
-  if (file_ < 0) {
-    file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    write_protected = true;
-  }
-  if (file_ < 0) RaiseSystemError(path);
-  SetSize(block_size, uint64_t(lseek(file_, 0, SEEK_END)) / block_size - 1);
+Common::Error ImageDisk::Read(uint64_t offset, void* to, size_t count) {
+  return file_.IoOp(Fdisk::kRead, offset / GetBlockSize(), to, count / GetBlockSize());
 }
 
-ImageDisk::~ImageDisk() {
-  close(file_);
+Common::Error ImageDisk::Write(uint64_t offset, const void* from, size_t count) {
+  return file_.IoOp(Fdisk::kWrite, offset / GetBlockSize(), const_cast<void*>(from),
+                    count / GetBlockSize());
 }
 
-void ImageDisk::Read(uint64_t offset, void* to, size_t count) {
-  for (size_t done = 0; done < count;) {
-    const ssize_t got = pread(file_, static_cast<char*>(to) + done, count - done, offset + done);
-    if (got <= 0) RaiseSystemError("image");
-    done += size_t(got);
-  }
-}
-
-void ImageDisk::Write(uint64_t offset, const void* from, size_t count) {
-  for (size_t done = 0; done < count;) {
-    const ssize_t written =
-        pwrite(file_, static_cast<const char*>(from) + done, count - done, offset + done);
-    if (written <= 0) RaiseSystemError("image");
-    done += size_t(written);
-  }
+Common::Error ImageDisk::Flush() {
+  return file_.IoOp(Fdisk::kFlush, 0, nullptr, 0);
 }
 
 }  // namespace Simulated

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/fdisk/disk.h"
+#include "core/hosted/file_disk.h"
 
 namespace Simulated {
 
@@ -49,8 +50,9 @@ class Disk : public Fdisk::SimpleDisk {
                      uint32_t extra = 0) override;
 
  protected:
-  virtual void Read(uint64_t offset, void* to, size_t count) = 0;
-  virtual void Write(uint64_t offset, const void* from, size_t count) = 0;
+  virtual Common::Error Read(uint64_t offset, void* to, size_t count) = 0;
+  virtual Common::Error Write(uint64_t offset, const void* from, size_t count) = 0;
+  virtual Common::Error Flush() { return Common::NoError; }
 
  private:
   std::map<size_t, bool> failures_;
@@ -67,8 +69,8 @@ class MemoryDisk : public Disk {
   std::string bytes;
 
  private:
-  void Read(uint64_t offset, void* to, size_t count) override;
-  void Write(uint64_t offset, const void* from, size_t count) override;
+  Common::Error Read(uint64_t offset, void* to, size_t count) override;
+  Common::Error Write(uint64_t offset, const void* from, size_t count) override;
 };
 
 // Calls `check` with what a disk holds after each of the writes that changed it from this state,
@@ -91,25 +93,24 @@ class ChangedDisk : public Disk {
  private:
   static constexpr size_t kPiece = 4096;
 
-  void Read(uint64_t offset, void* to, size_t count) override;
-  void Write(uint64_t offset, const void* from, size_t count) override;
+  Common::Error Read(uint64_t offset, void* to, size_t count) override;
+  Common::Error Write(uint64_t offset, const void* from, size_t count) override;
 
   const std::string& before_;
   std::map<uint64_t, std::string> pieces_;  // that have changed, by offset
 };
 
-// An image file of any size; throws when it can't be opened. Writes reach the file; one that nobody
-// may write is a protected disk.
+// An image file or a device.
 class ImageDisk : public Disk {
  public:
   explicit ImageDisk(const std::string& path, uint32_t block_size = 512);
-  ~ImageDisk() override;
 
  private:
-  void Read(uint64_t offset, void* to, size_t count) override;
-  void Write(uint64_t offset, const void* from, size_t count) override;
+  Common::Error Read(uint64_t offset, void* to, size_t count) override;
+  Common::Error Write(uint64_t offset, const void* from, size_t count) override;
+  Common::Error Flush() override;
 
-  int file_;
+  Hosted::FileDisk file_;
 };
 
 }  // namespace Simulated

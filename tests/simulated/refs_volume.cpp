@@ -710,7 +710,7 @@ void RefsVolume::Save(const std::string& path) const {
   std::filesystem::resize_file(path, size_);
 }
 
-void RefsVolume::Read(uint64_t offset, void* to, size_t count) {
+Common::Error RefsVolume::Read(uint64_t offset, void* to, size_t count) {
   memset(to, 0, count);
   auto piece = pieces_.upper_bound(offset);
   if (piece != pieces_.begin()) --piece;
@@ -722,9 +722,10 @@ void RefsVolume::Read(uint64_t offset, void* to, size_t count) {
       memcpy(static_cast<char*>(to) + (first - offset), &bytes[first - start], end - first);
     }
   }
+  return Common::NoError;
 }
 
-void RefsVolume::Write(uint64_t, const void*, size_t) {
+Common::Error RefsVolume::Write(uint64_t, const void*, size_t) {
   throw std::logic_error("the driver writes");
 }
 

@@ -66,8 +66,8 @@ class RefsVolume : public Disk {
 
  private:
   friend class RefsBuilder;
-  void Read(uint64_t offset, void* to, size_t count) override;
-  void Write(uint64_t offset, const void* from, size_t count) override;
+  Common::Error Read(uint64_t offset, void* to, size_t count) override;
+  Common::Error Write(uint64_t offset, const void* from, size_t count) override;
 
   uint64_t size_;
   std::map<uint64_t, std::string> pieces_;  // by where they lie

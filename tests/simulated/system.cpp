@@ -1,6 +1,4 @@
 // What runs on the firmware alone of the image's runtime.
-#include "platform/system.h"
-
 #include <cstdlib>
 #include <stdexcept>
 #include <string>
@@ -16,11 +14,6 @@ namespace {
 }  // namespace
 
 namespace Platform {
-
-efi::Handle image_handle;
-efi::SystemTable* system_table;
-efi::BootServices* boot_services;
-efi::RuntimeServices* runtime_services;
 
 void Stop(const char* reason, const char* subject) {
   throw std::logic_error(std::string(reason) + subject);
