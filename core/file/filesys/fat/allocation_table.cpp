@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "core/common/file_errors.h"
-#include "core/common/scapegoat_tree.h"
 #include "core/file/filesys/fat/write_order.h"
 
 namespace {
@@ -91,22 +90,22 @@ template <class Number, uint32_t kMask>
 class FATXXHandler : public FATDriver::FATHandler {
  public:
   explicit FATXXHandler(FATDriver& driver)
-      : FATHandler(driver), per_block_(driver.BlockSize() / sizeof(Number)) {}
+      : FATHandler(driver),
+        per_block_(driver.BlockSize() / sizeof(Number)),
+        linked_blocks_(layout_.EndCluster() / per_block_ + 1) {}
 
   bool NextRun(ClusterRun& run) override {
     if (!layout_.IsCluster(run.next)) return false;
     const uint32_t table_block = run.next / per_block_;
     const uint32_t block_end = (table_block + 1) * per_block_;
-    if (linked_blocks_.Find(table_block)) {
+    if (linked_blocks_[table_block]) {
       run = {.start = run.next, .end = block_end, .next = block_end};
       return true;
     }
     const uint8_t* const entries = Load(table_block);
     FollowChain(run, std::min(block_end, layout_.EndCluster()),
                 [&](uint32_t cluster) { return Entry(entries, cluster % per_block_); });
-    if (run.Length() == per_block_ && run.next == run.end) {
-      linked_blocks_.Insert(linked_blocks_.TakeNode(table_block));
-    }
+    if (run.Length() == per_block_ && run.next == run.end) linked_blocks_[table_block] = true;
     return true;
   }
 
@@ -129,11 +128,7 @@ class FATXXHandler : public FATDriver::FATHandler {
   void SetEntry(uint32_t cluster, uint32_t next) override {
     const uint32_t table_block = cluster / per_block_;
     const uint8_t* const entries = Load(table_block);
-    if (Common::ScapegoatTree::Node** link = linked_blocks_.Find(table_block)) {
-      Common::ScapegoatTree::Node* const node = *link;
-      linked_blocks_.Erase(link);
-      linked_blocks_.ReturnNode(node);
-    }
+    linked_blocks_[table_block] = false;
     const uint64_t offset =
         entries - window_.Data() + uint64_t(cluster % per_block_) * sizeof(Number);
     using boost::endian::endian_store, boost::endian::order;
@@ -168,7 +163,7 @@ class FATXXHandler : public FATDriver::FATHandler {
     while (first < end) {
       const uint32_t table_block = first / per_block_;
       const uint32_t block_end = std::min(end, (table_block + 1) * per_block_);
-      if (!linked_blocks_.Find(table_block)) {
+      if (!linked_blocks_[table_block]) {
         const uint8_t* const entries = Load(table_block);
         if (FindFreeEntries(run, first, block_end, [&](uint32_t cluster) {
               return Entry(entries, cluster % per_block_);
@@ -201,7 +196,7 @@ class FATXXHandler : public FATDriver::FATHandler {
 
   const uint32_t per_block_;
   FileSystemBufferHolder::BufferRef window_;
-  Common::ScapegoatTree linked_blocks_;
+  std::vector<bool> linked_blocks_;  // by block of the table
 };
 
 }  // namespace
