@@ -91,6 +91,10 @@ class FATDriver::FATDirectory : public DirectoryObject {
   }
   BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
   size_t FindEntryOrNone(const std::u16string& name) const;
+  // The entry with the parts of its long name before it.
+  static std::vector<fat::ShortEntry> MakeEntries(const std::u16string& name,
+                                                  const fat::ShortNameCandidate& short_name,
+                                                  fat::ShortEntry entry);
   size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
   size_t FindPlace(const std::u16string& name, const std::vector<fat::ShortEntry>& entries,
