@@ -210,32 +210,34 @@ void FATDriver::FATDirectory::MoveToFront(const std::vector<fat::ShortName>& nam
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
 
-  known_names_.Clear();
-  known_end_ = 0;
-  // Their open files stay out of the register until they have their new places.
-  std::vector<fat::ShortEntry> entries;
-  std::vector<FATFile*> files;
-  for (const size_t place : places) {
-    auto file = open_files_.extract(place);
-    files.push_back(file ? file.mapped() : nullptr);
-    entries.push_back(ExtractEntry(place));
-  }
-  // The entries before the room that they leave move up behind them.
-  size_t room = 0;
-  for (size_t deleted = 0;; ++room) {
-    if (EntryAt(room).name[0] == fat::ShortEntry::kDeleted && ++deleted == entries.size()) break;
-  }
-  for (size_t from = room, to = room; from-- > 0;) {
-    if (EntryAt(from).name[0] == fat::ShortEntry::kDeleted) continue;
-    ChangeEntry(to) = fat::ShortEntry(EntryAt(from));
-    RekeyOpenFile(from, to--);
-  }
-  for (size_t i = 0; i < entries.size(); ++i) {
-    ChangeEntry(i) = entries[i];
-    if (!files[i]) continue;
-    files[i]->SetPlace(i);
-    open_files_.emplace(i, files[i]);
-  }
+  driver_.Complete([&] {
+    known_names_.Clear();
+    known_end_ = 0;
+    // Their open files stay out of the register until they have their new places.
+    std::vector<fat::ShortEntry> entries;
+    std::vector<FATFile*> files;
+    for (const size_t place : places) {
+      auto file = open_files_.extract(place);
+      files.push_back(file ? file.mapped() : nullptr);
+      entries.push_back(ExtractEntry(place));
+    }
+    // The entries before the room that they leave move up behind them.
+    size_t room = 0;
+    for (size_t deleted = 0;; ++room) {
+      if (EntryAt(room).name[0] == fat::ShortEntry::kDeleted && ++deleted == entries.size()) break;
+    }
+    for (size_t from = room, to = room; from-- > 0;) {
+      if (EntryAt(from).name[0] == fat::ShortEntry::kDeleted) continue;
+      ChangeEntry(to) = fat::ShortEntry(EntryAt(from));
+      RekeyOpenFile(from, to--);
+    }
+    for (size_t i = 0; i < entries.size(); ++i) {
+      ChangeEntry(i) = entries[i];
+      if (!files[i]) continue;
+      files[i]->SetPlace(i);
+      open_files_.emplace(i, files[i]);
+    }
+  });
 }
 
 void FATDriver::MakeFilesFirst(const char16_t* first, const char16_t* second) {

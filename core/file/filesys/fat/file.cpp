@@ -134,23 +134,30 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
   }
 }
 
-// Frees what the chain has behind its first clusters. The entry must have the new size already.
+// Frees what the chain has behind its first clusters. Unless none is left, the entry must have the
+// new size already.
 void FATDriver::FATFile::CutChain(uint32_t clusters) {
   if (clusters == 0) {
     if (first_cluster_ == 0) return;
     const std::vector<ClusterRun> freed = driver_.ReadChain(first_cluster_);
-    SetFirstCluster(0);
-    return driver_.FreeClusters(freed);
+    return driver_.Complete([&] {
+      directory_->ChangeEntry(place_).size = 0;
+      SetFirstCluster(0);
+      driver_.FreeClusters(freed);
+    });
   }
   if (!FollowChain(clusters - 1, clusters - 1)) return;  // a damaged one, which ends before
   const uint32_t last = run_.start + (clusters - 1 - run_place_);
   const std::vector<ClusterRun> freed =
       driver_.ReadChain(last + 1 < run_.end ? last + 1 : run_.next);
   if (freed.empty()) return;
-  driver_.EndChain(last, freed.front().start);
-  run_.end = last + 1;
-  run_.next = FATHandler::kEndOfChain;
-  driver_.FreeClusters(freed);
+  const std::vector<BufferRef> held = driver_.Table().Hold(last, 1);
+  driver_.Complete([&] {
+    driver_.EndChain(last, freed.front().start);
+    run_.end = last + 1;
+    run_.next = FATHandler::kEndOfChain;
+    driver_.FreeClusters(freed);
+  });
 }
 
 void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t count,
@@ -191,7 +198,6 @@ void FATDriver::FATFile::Truncate(uint64_t size) {
   if (size == 0) {
     // What is written next doesn't replace the old contents on the disk before it's complete.
     CutChain(0);
-    directory_->ChangeEntry(place_).size = 0;
   } else if (size < size_) {
     chain_rests_ = true;
   } else {
@@ -287,10 +293,14 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
     // The old chain stays whole, too.
     const uint32_t rest = freed.back().end < run_.end ? freed.back().end : run_.next;
     if (layout.IsCluster(rest)) driver_.Table().SetEntry(target + clusters - 1, rest);
+    driver_.Complete([&] {
+      SetFirstCluster(target);
+      driver_.FreeClusters(freed);
+    });
   } catch (...) {
-    driver_.FreeClusters({{.start = target, .end = target + clusters}});
+    if (first_cluster_ != target) {
+      driver_.FreeClusters({{.start = target, .end = target + clusters}});
+    }
     throw;
   }
-  SetFirstCluster(target);
-  driver_.FreeClusters(freed);
 }
