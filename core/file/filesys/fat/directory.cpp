@@ -133,21 +133,34 @@ size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const 
   return FindName(HashOf(name), [&](size_t place) { return EntryAt(place).name == name; });
 }
 
-size_t FATDriver::FATDirectory::FindLongName(std::u16string name) const {
-  driver_.NormalizeName(name);
-  return FindName(HashOf(name), [&](size_t place) {
-    std::u16string long_name;
-    if (!ReadLongName(place, long_name)) return false;
-    driver_.NormalizeName(long_name);
-    return long_name == name;
+// Other systems can store two names that differ only in letter case, so the exact one comes first.
+size_t FATDriver::FATDirectory::FindLongName(const std::u16string& name) const {
+  const size_t hash = HashOf(name);
+  std::u16string found;
+  const size_t exact =
+      FindName(hash, [&](size_t place) { return ReadLongName(place, found) && found == name; });
+  if (exact != kNone) return exact;
+  std::u16string normal_name = name;
+  driver_.NormalizeName(normal_name);
+  return FindName(hash, [&](size_t place) {
+    if (!ReadLongName(place, found)) return false;
+    driver_.NormalizeName(found);
+    return found == normal_name;
   });
 }
 
-// A short name is found before a long one, wherever they stand.
-size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
+// A short name is found before a long one, wherever they stand, and a name with dots at its end
+// before the same one without, as which it may have been stored.
+size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) const {
   const std::optional<fat::ShortName> short_name = fat::ParseShortName(name);
   size_t place = short_name ? FindShortName(*short_name) : kNone;
   if (place == kNone) place = FindLongName(name);
+  const std::u16string without_dots = fat::WithoutDotsAtEnd(name);
+  return place == kNone && without_dots != name ? FindEntryOrNone(without_dots) : place;
+}
+
+size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
+  const size_t place = FindEntryOrNone(name);
   if (place == kNone) throw FileNotFound(kHere.At());
   return place;
 }

@@ -68,7 +68,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   bool ReadNextCluster() const;  // false at the end
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
-  size_t FindLongName(std::u16string name) const;
+  size_t FindLongName(const std::u16string& name) const;
   template <class Matches>
   size_t FindName(size_t hash, const Matches& matches) const;
   bool LearnNames() const;  // those of the next cluster; false at the list's end
@@ -78,6 +78,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
     driver_.NormalizeName(text);
     return std::hash<std::u16string>()(text);
   }
+  size_t FindEntryOrNone(const std::u16string& name) const;
   size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
@@ -90,12 +91,12 @@ class FATDriver::FATDirectory : public DirectoryObject {
     return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry), order);
   }
   BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
-  size_t FindEntryOrNone(const std::u16string& name) const;
   // The entry with the parts of its long name before it.
   static std::vector<fat::ShortEntry> MakeEntries(const std::u16string& name,
                                                   const fat::ShortNameCandidate& short_name,
                                                   fat::ShortEntry entry);
-  size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
+  size_t CreateEntry(const std::u16string& wanted_name, uint8_t attributes, uint32_t first_cluster);
+  std::u16string NameToStore(const std::u16string& name, size_t found) const;
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
   size_t FindPlace(const std::u16string& name, const std::vector<fat::ShortEntry>& entries,
                    bool takes);
@@ -107,7 +108,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   void Grow();
   void DeleteEntry(size_t place);
   std::vector<ClusterRun> ReadLostFile(size_t place) const;
-  void ReplaceShortName(size_t place, const fat::ShortName& name);
+  void ReplaceShortNames(const std::map<size_t, fat::ShortName>& names);  // by place
   fat::ShortEntry ExtractEntry(size_t place);
   void RekeyOpenFile(size_t old_place, size_t new_place);
   fat::ShortNameCandidate GenerateShortName(const std::u16string& name, size_t skipped,

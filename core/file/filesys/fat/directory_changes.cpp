@@ -1,6 +1,7 @@
 #include "core/common/clock.h"
 #include "core/file/filesys/fat/directory.h"
 #include "core/file/filesys/fat/file.h"
+#include "core/file/filesys/fat/iterator.h"
 #include "core/file/filesys/fat/names.h"
 #include "core/file/filesys/fat/times.h"
 
@@ -32,16 +33,10 @@ void FATDriver::FATDirectory::SetFirstCluster(size_t place, uint32_t cluster) {
   StoreFirstCluster(ChangeEntry(place), cluster);
 }
 
-size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) const {
-  try {
-    return FindEntry(name);
-  } catch (const FileNotFound&) {
-    return kNone;
-  }
-}
-
-size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& name, uint8_t attributes,
+// For a name that no entry has.
+size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& wanted_name, uint8_t attributes,
                                             uint32_t first_cluster) {
+  const std::u16string name = fat::WithoutDotsAtEnd(wanted_name);
   const auto entries =
       MakeEntries(name, GenerateShortName(name, kNone), NewEntry(attributes, first_cluster));
   const bool is_directory = attributes & fat::kDirectoryAttribute;
@@ -116,22 +111,33 @@ void FATDriver::FATDirectory::Rename(const std::u16string& name, DirectoryObject
   if (is_move && open_files_.contains(place)) {
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
-  // The new name may be the entry's own in another letter case.
+  // The new name may be the entry's own in another spelling.
   const size_t existing = destination.FindEntryOrNone(new_name);
   if (existing != kNone && (is_move || existing != place)) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
+  const std::u16string stored_name = destination.NameToStore(new_name, existing);
+  if (existing != kNone && FATIterator(*this, place).FileName() == stored_name) return;
   boost::intrusive_ptr<DirectoryObject> moved;
   if (is_move && EntryAt(place).attributes & fat::kDirectoryAttribute) {
     moved = driver_.OpenCachedDirectory(driver_.Layout().FirstCluster(EntryAt(place)));
   }
 
-  const size_t new_place = destination.TakeOver(*this, place, new_name);
+  const size_t new_place = destination.TakeOver(*this, place, stored_name);
   if (!is_move) RekeyOpenFile(place, new_place);
   if (moved) {
     constexpr size_t kParentPlace = 1;
     static_cast<FATDirectory&>(*moved).SetFirstCluster(kParentPlace, uint32_t(destination.Id()));
   }
+}
+
+// The name to store for one that is asked for, which leads to the entry at `found` or to none.
+// Other systems drop the dots at its end from what they look up, so they'd never find it with dots.
+std::u16string FATDriver::FATDirectory::NameToStore(const std::u16string& name,
+                                                    size_t found) const {
+  const std::u16string without_dots = fat::WithoutDotsAtEnd(name);
+  const size_t other = FindEntryOrNone(without_dots);
+  return other == kNone || other == found ? without_dots : name;
 }
 
 // Gives a directory's entry, which may be this one's, a new name here. Returns the new place.
@@ -175,10 +181,12 @@ void FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObjec
   if (layout.FirstCluster(EntryAt(place)) == layout.FirstCluster(destination.EntryAt(replaced))) {
     freed.clear();
   }
-  if (destination.GetIterator(new_name)->FileName() != new_name) {
-    // In other letters. Once all is on the disk, nothing can stop the second step.
+  const std::u16string stored_name = destination.NameToStore(new_name, replaced);
+  if (FATIterator(destination, replaced).FileName() != stored_name) {
+    // The lost file gets the new spelling first. Once all is on the disk, nothing can stop the
+    // second step.
     driver_.FlushBuffers();
-    replaced = destination.TakeOver(destination, replaced, new_name);
+    replaced = destination.TakeOver(destination, replaced, stored_name);
   }
   driver_.WriteBefore(destination.BufferOf(replaced), BufferOf(place));
   driver_.Complete([&] {

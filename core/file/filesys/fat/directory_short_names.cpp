@@ -49,15 +49,22 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
   throw Common::Error(kHere.At(), Common::kCreateFailed);
 }
 
-void FATDriver::FATDirectory::ReplaceShortName(size_t place, const fat::ShortName& name) {
-  driver_.FlushLostName(Id(), HashOf(name), BufferOf(place));
-  driver_.RememberLostName(Id(), HashOf(EntryAt(place).name), BufferOf(place));
-  known_names_.Add(HashOf(name), place);
-  std::u16string long_name;
-  for (size_t i = place - ReadLongName(place, long_name); i < place; ++i) {
-    ChangeEntry<fat::LongNameEntry>(i).checksum = fat::Checksum(name);
+// Gives entries other short names, all at once if they lie in one cluster.
+void FATDriver::FATDirectory::ReplaceShortNames(const std::map<size_t, fat::ShortName>& names) {
+  for (const auto& [place, name] : names) {
+    driver_.FlushLostName(Id(), HashOf(name), BufferOf(place));
   }
-  ChangeEntry(place).name = name;
+  driver_.Complete([&] {
+    for (const auto& [place, name] : names) {
+      driver_.RememberLostName(Id(), HashOf(EntryAt(place).name), BufferOf(place));
+      known_names_.Add(HashOf(name), place);
+      std::u16string long_name;
+      for (size_t i = place - ReadLongName(place, long_name); i < place; ++i) {
+        ChangeEntry<fat::LongNameEntry>(i).checksum = fat::Checksum(name);
+      }
+      ChangeEntry(place).name = name;
+    }
+  });
 }
 
 void FATDriver::FATDirectory::SetShortName(const std::u16string& name, const char16_t* short_name) {
@@ -74,14 +81,22 @@ void FATDriver::FATDirectory::SetShortName(const std::u16string& name, const cha
     refuse(Common::kRenameFailed);
   }
 
-  // An entry that has the wanted name gets another one, if it can do without.
+  std::map<size_t, fat::ShortName> names{{place, *wanted}};
+  // An entry that has the wanted name gets another one, if it can do without. That may be the name
+  // which this entry gives up, unless the disk would have it twice for a moment.
   const size_t other = FindShortName(*wanted);
   if (other != kNone) {
     std::u16string other_name;
     if (!ReadLongName(other, other_name)) refuse(Common::kAlreadyExists);
-    const fat::ShortNameCandidate replacement = GenerateShortName(other_name, place);
+    const bool at_once = BufferOf(other).FirstBlock() == BufferOf(place).FirstBlock();
+    const fat::ShortNameCandidate replacement =
+        GenerateShortName(other_name, at_once ? place : kNone);
     if (replacement.lossless) refuse(Common::kAlreadyExists);
-    ReplaceShortName(other, replacement.name);
+    if (at_once) {
+      names[other] = replacement.name;
+    } else {
+      ReplaceShortNames({{other, replacement.name}});
+    }
   }
-  ReplaceShortName(place, *wanted);
+  ReplaceShortNames(names);
 }

@@ -17,6 +17,10 @@ std::optional<ShortName> ParseShortName(std::u16string name);
 // The name as it is shown: "readme.TXT". Empty when a character can't be converted.
 std::u16string ShortNameToString(const ShortEntry& entry);
 
+// What other systems look for when they are asked for the name. One that has nothing but dots
+// stays.
+std::u16string WithoutDotsAtEnd(const std::u16string& name);
+
 // Ties a long name to its short entry.
 uint8_t Checksum(const ShortName& name);
 
