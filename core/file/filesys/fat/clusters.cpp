@@ -152,4 +152,5 @@ void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
     cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =
         fat::ShortEntry::kDeleted;
   }
+  ++name_parts_freed_;
 }

@@ -124,8 +124,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
 
   mutable DirectoryNames known_names_;  // all before known_end_, and some behind
   mutable size_t known_end_ = 0;
-  // By the number of entries: before this place there's no room for so many, unless a write-back
-  // has freed parts of names since.
+  // By the number of entries: before this place there's no room for so many, unless parts of names
+  // have been freed since.
   std::array<size_t, fat::LongNameEntry::kMostParts + 2> full_before_{};
-  uint32_t seen_write_backs_ = 0;
+  uint32_t name_parts_freed_ = 0;
 };

@@ -64,8 +64,8 @@ std::vector<fat::ShortEntry> FATDriver::FATDirectory::MakeEntries(
 // The first of as many deleted entries. All in one cluster if they fit, so that a power cut can't
 // part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
-  const uint32_t write_backs = driver_.WriteBacks();
-  if (std::exchange(seen_write_backs_, write_backs) != write_backs) full_before_.fill(0);
+  const uint32_t name_parts_freed = driver_.NamePartsFreed();
+  if (std::exchange(name_parts_freed_, name_parts_freed) != name_parts_freed) full_before_.fill(0);
   size_t place = full_before_[count];
   size_t deleted = 0;
   for (; HasEntry(place); ++place) {

@@ -81,8 +81,11 @@ class FATDriver : public FileSystemDriverWindows {
   void EndChain(uint32_t last, uint32_t next);
   // Whether the disk still has such a link. The chain can't go on elsewhere then.
   bool HasOldLink(uint32_t last) const { return old_links_.contains(last); }
-  // The pieces of a long name whose short entry, in a later cluster, is deleted.
+  // Deletes the parts of a long name in a cluster as soon as the disk no longer has the name's short
+  // entry, which lies in a later one.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
+  // How often that has given room in directories.
+  uint32_t NamePartsFreed() const { return name_parts_freed_; }
   // Counts the write-backs. What was taken since the last one began isn't on the disk.
   uint32_t WriteBacks() const { return write_backs_; }
 
@@ -105,6 +108,7 @@ class FATDriver : public FileSystemDriverWindows {
   int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
   FreeRun free_run_;                       // what is taken next
   uint32_t write_backs_ = 1;
+  uint32_t name_parts_freed_ = 0;
   std::map<uint32_t, uint32_t> old_links_;  // by the cluster before
   bool marked_in_use_ = false;              // by this driver
 };
