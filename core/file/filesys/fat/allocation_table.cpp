@@ -29,7 +29,8 @@ bool FindFreeEntries(FreeRun& run, uint32_t first, uint32_t end, const Entry& en
   return true;
 }
 
-// Two entries share three bytes. The whole table is small and stays in memory.
+// The table with 12 bits for each cluster: two entries share three bytes. It's small, and stays in
+// memory as a whole.
 class FAT12Handler : public FATDriver::FATHandler {
  public:
   using FATHandler::FATHandler;
@@ -84,8 +85,9 @@ class FAT12Handler : public FATDriver::FATHandler {
   FileSystemBufferHolder::BufferRef table_;
 };
 
-// Keeps a window of eight blocks of the table. The blocks in which each cluster is followed by the
-// next one are remembered and needn't be read again.
+// The table with 16 or 32 bits for each cluster, of which a window of eight blocks is kept. The
+// blocks in which each cluster is followed by the next one are remembered and needn't be read
+// again.
 template <class Number, uint32_t kMask>
 class FATXXHandler : public FATDriver::FATHandler {
  public:
@@ -119,7 +121,8 @@ class FATXXHandler : public FATDriver::FATHandler {
     return free;
   }
 
-  // Block by block, as the table is read. Those that are linked throughout hold nothing free.
+  // Searches block by block, as the table is read. Blocks that are linked throughout hold nothing
+  // free.
   bool FindFreeRun(FreeRun& run) override {
     const uint32_t start = layout_.IsCluster(run.cursor) ? run.cursor : 2;
     return FindFreeBetween(run, start, layout_.EndCluster()) || FindFreeBetween(run, 2, start);
@@ -176,7 +179,7 @@ class FATXXHandler : public FATDriver::FATHandler {
     return false;
   }
 
-  // The entries of one block of the table.
+  // Returns the entries of one block of the table.
   const uint8_t* Load(uint32_t table_block) {
     constexpr uint64_t kWindow = 8;
     const uint64_t block = uint64_t(layout_.table_start) + table_block;
@@ -196,7 +199,7 @@ class FATXXHandler : public FATDriver::FATHandler {
 
   const uint32_t per_block_;
   FileSystemBufferHolder::BufferRef window_;
-  std::vector<bool> linked_blocks_;  // by block of the table
+  std::vector<bool> linked_blocks_;  // a bit for each block of the table
 };
 
 }  // namespace

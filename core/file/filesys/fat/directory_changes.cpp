@@ -33,7 +33,7 @@ void FATDriver::FATDirectory::SetFirstCluster(size_t place, uint32_t cluster) {
   StoreFirstCluster(ChangeEntry(place), cluster);
 }
 
-// For a name that no entry has.
+// Makes an entry for a name that none has. It's stored without dots at its end, see NameToStore.
 size_t FATDriver::FATDirectory::CreateEntry(const std::u16string& wanted_name, uint8_t attributes,
                                             uint32_t first_cluster) {
   const std::u16string name = fat::WithoutDotsAtEnd(wanted_name);
@@ -50,7 +50,7 @@ FilePtr FATDriver::FATDirectory::Create(const std::u16string& name) {
   return OpenFileAt(place == kNone ? CreateEntry(name, 0, 0) : place);
 }
 
-// All clusters of a file that is about to be lost.
+// Returns all clusters of a file that is about to be lost.
 std::vector<ClusterRun> FATDriver::FATDirectory::ReadLostFile(size_t place) const {
   const fat::ShortEntry& entry = EntryAt(place);
   // An open file would go on to write into what isn't its own any more.
@@ -73,7 +73,7 @@ void FATDriver::FATDirectory::RemoveDir(const std::u16string& name) {
   const size_t place = FindEntry(name);
   const std::vector<ClusterRun> freed =
       driver_.ReadChain(driver_.Layout().FirstCluster(EntryAt(place)));
-  // What has left the directory must be in its new place on the disk before.
+  // The disk must have what has left the directory in its new place before.
   if (driver_.HasEntryLeft(freed)) driver_.FlushBuffers();
   driver_.Complete([&] {
     DeleteEntry(place);
@@ -152,7 +152,7 @@ size_t FATDriver::FATDirectory::TakeOver(FATDirectory& from, size_t place,
   const auto new_cluster = [&]() -> BufferRef& { return BufferOf(start + entries.size() - 1); };
   if (own_place != kNone && new_cluster().FirstBlock() != old_cluster.FirstBlock() &&
       entries.back().name == entry.name) {
-    // The disk has both for a moment.
+    // The disk has the old entry and the new one for a moment, so their short names must differ.
     entries = MakeEntries(name, GenerateShortName(name, kNone, /*with_tail=*/true), entry);
     start = FindPlace(name, entries, /*takes=*/true);
   }
@@ -176,15 +176,15 @@ void FATDriver::FATDirectory::Replace(const std::u16string& name, DirectoryObjec
   if (is_move && open_files_.contains(place)) {
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
-  // After a power cut, a file that was moved here may still be there.
+  // The two names may lead to one file, which a power cut has left in both places.
   const fat::VolumeLayout& layout = driver_.Layout();
   if (layout.FirstCluster(EntryAt(place)) == layout.FirstCluster(destination.EntryAt(replaced))) {
     freed.clear();
   }
   const std::u16string stored_name = destination.NameToStore(new_name, replaced);
   if (FATIterator(destination, replaced).FileName() != stored_name) {
-    // The lost file gets the new spelling first. Once all is on the disk, nothing can stop the
-    // second step.
+    // The name gets its new spelling first. Once all is on the disk, nothing can stop the second
+    // step.
     driver_.FlushBuffers();
     replaced = destination.TakeOver(destination, replaced, stored_name);
   }

@@ -13,7 +13,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory_list"};
 constexpr size_t kLongestName = 255;
 constexpr size_t kMostEntries = 65536;  // other systems stop there
 
-// Writes the name's units into the parts that stand before the short entry.
+// Fills a part of a long name with its thirteen units.
 void FillPart(fat::LongNameEntry& part, std::u16string_view units) {
   const auto take = [&](auto& to) {
     for (auto& unit : to) {
@@ -61,8 +61,8 @@ std::vector<fat::ShortEntry> FATDriver::FATDirectory::MakeEntries(
   return entries;
 }
 
-// The first of as many deleted entries. All in one cluster if they fit, so that a power cut can't
-// part them.
+// Returns the first of as many deleted entries. All lie in one cluster if they fit, so that a power
+// cut can't part them.
 size_t FATDriver::FATDirectory::FindRoom(size_t count) {
   const uint32_t name_parts_freed = driver_.NamePartsFreed();
   if (std::exchange(name_parts_freed_, name_parts_freed) != name_parts_freed) full_before_.fill(0);
@@ -77,12 +77,12 @@ size_t FATDriver::FATDirectory::FindRoom(size_t count) {
 }
 
 // Makes the list longer until it ends with as many deleted entries, and returns the first of them.
-// It has some there already.
+// It ends with `deleted` ones already.
 size_t FATDriver::FATDirectory::AddRoom(size_t list_end, size_t deleted, size_t count) {
   size_t start = list_end - deleted;
   const size_t left = per_buffer_ - start % per_buffer_;
   if (left < count && count <= per_buffer_) start += left;
-  // The new end, too, unless the space ends there.
+  // There must be space for the new end too, unless the list fills all of it.
   const size_t end = start + count;
   while (end >= buffers_.size() * per_buffer_) {
     if (ReadNextCluster()) continue;
@@ -90,7 +90,7 @@ size_t FATDriver::FATDirectory::AddRoom(size_t list_end, size_t deleted, size_t 
     Grow();
   }
   const auto mark = [&](size_t marked, char as) {
-    // The list ends on the disk before it comes to the clusters behind.
+    // Clusters behind the list's old end go to the disk first, since nothing leads there yet.
     const bool is_behind = marked / per_buffer_ > list_end / per_buffer_;
     const WriteOrder order = is_behind ? kWriteFirst : kWriteNormally;
     ChangeEntry<fat::ShortEntry>(marked, order).name[0] = as;
@@ -103,7 +103,8 @@ size_t FATDriver::FATDirectory::AddRoom(size_t list_end, size_t deleted, size_t 
   return start;
 }
 
-// Behind a part of a long name that is left over, an entry could be taken for the name's own.
+// Whether an entry can be written here. Behind a part of a long name that is left over, it could be
+// taken for that name's own.
 bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const {
   if (EntryAt(place).name[0] != fat::ShortEntry::kDeleted) return false;
   if (deleted_before || place == 0) return true;
@@ -112,20 +113,20 @@ bool FATDriver::FATDirectory::IsFree(size_t place, size_t deleted_before) const 
          before.name[0] == fat::ShortEntry::kDeleted;
 }
 
-// Room for the entries, where the disk may show their name. `takes`: something that lies elsewhere
-// may move to that name, or below it.
+// Finds room for the entries where the disk doesn't show their names at another place. `takes` says
+// that something which lies elsewhere may move to that name, or below it.
 size_t FATDriver::FATDirectory::FindPlace(const std::u16string& name,
                                           const std::vector<fat::ShortEntry>& entries, bool takes) {
   const size_t start = FindRoom(entries.size());
   const BufferRef& cluster = BufferOf(start + entries.size() - 1);
-  // Until the list leads there, a check finds them behind its end, and may keep them alone.
+  // Until the list leads there, a check finds the entries behind its end, and may keep them alone.
   if (takes && start >= per_buffer_ && cluster.Awaits(kWriteFirst)) driver_.FlushBuffers();
   driver_.FlushLostName(Id(), HashOf(entries.back().name), cluster);
   driver_.FlushLostName(Id(), HashOf(name), cluster);
   return start;
 }
 
-// Writes them over deleted ones. Returns the place of the last.
+// Writes the entries over deleted ones. Returns the place of the last, which is the short one.
 size_t FATDriver::FATDirectory::WriteEntries(size_t start, const std::u16string& name,
                                              const std::vector<fat::ShortEntry>& entries) {
   const size_t last = start + entries.size() - 1;
@@ -162,8 +163,8 @@ void FATDriver::FATDirectory::DeleteEntry(size_t place) {
     driver_.RememberLostName(Id(), hash, BufferOf(place));
     known_names_.Remove(hash, place);
   }
-  // Without its beginning in an earlier cluster, the long name is lost while the entry is still on
-  // the disk.
+  // Parts in an earlier cluster are deleted later: without them the long name would be lost while
+  // the disk still has the entry.
   for (; first / per_buffer_ < place / per_buffer_; first += per_buffer_ - first % per_buffer_) {
     driver_.FreeNameParts(BufferOf(first), first % per_buffer_, per_buffer_ - first % per_buffer_);
   }
@@ -183,7 +184,7 @@ void FATDriver::FATDirectory::RekeyOpenFile(size_t old_place, size_t new_place) 
 
 // ---- The order of the root's first files
 
-// Takes an entry out of the list. Its short name keeps the letter case of the long one.
+// Takes an entry out of the list, without its long name. The short one keeps the letter case.
 fat::ShortEntry FATDriver::FATDirectory::ExtractEntry(size_t place) {
   fat::ShortEntry entry = EntryAt(place);
   std::u16string name;

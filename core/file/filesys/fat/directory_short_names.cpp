@@ -3,7 +3,7 @@
 #include "core/file/filesys/fat/directory.h"
 #include "core/file/filesys/fat/names.h"
 
-// Short names among the others of a directory.
+// How entries get short names that no other one of their directory has.
 
 namespace {
 
@@ -11,7 +11,8 @@ constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory_short_names"
 
 }  // namespace
 
-// The lowest digit with which no other entry has the name, at the position given.
+// Puts the lowest digit at the position with which no entry but the skipped one has the name.
+// Returns false when all are taken.
 bool FATDriver::FATDirectory::ChooseTailDigit(fat::ShortName& name, uint32_t position,
                                               size_t skipped) const {
   for (char digit = '1'; digit <= '9'; ++digit) {
@@ -22,7 +23,8 @@ bool FATDriver::FATDirectory::ChooseTailDigit(fat::ShortName& name, uint32_t pos
   return false;
 }
 
-// One that no entry has but the skipped one. It gets a tail, such as ~1, where it must, or shall.
+// Makes a short name that no entry has but the skipped one. It gets a tail, such as "~1", where it
+// needs one or shall have it.
 fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u16string& name,
                                                                    size_t skipped,
                                                                    bool with_tail) const {
@@ -49,7 +51,8 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
   throw Common::Error(kHere.At(), Common::kCreateFailed);
 }
 
-// Gives entries other short names, all at once if they lie in one cluster.
+// Gives entries other short names, by their places. The disk gets all at once if they lie in one
+// cluster.
 void FATDriver::FATDirectory::ReplaceShortNames(const std::map<size_t, fat::ShortName>& names) {
   for (const auto& [place, name] : names) {
     driver_.FlushLostName(Id(), HashOf(name), BufferOf(place));
@@ -72,7 +75,7 @@ void FATDriver::FATDirectory::SetShortName(const std::u16string& name, const cha
     throw Common::Error(kHere.At("SetShortName"), failure);
   };
   const size_t place = FindEntry(name);
-  // Both ways: the first alone lets characters pass that no short name may hold.
+  // The first check alone lets characters pass that no short name may hold.
   const std::optional<fat::ShortName> wanted = fat::ParseShortName(short_name);
   if (!wanted || !fat::GetShortNameForCreate(short_name).lossless) refuse(Common::kRenameFailed);
   if (*wanted == EntryAt(place).name) return;
