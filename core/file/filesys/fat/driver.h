@@ -108,7 +108,7 @@ class FATDriver : public FileSystemDriverWindows {
   fat::VolumeLayout layout_;
   std::unique_ptr<FATHandler> table_;
   std::optional<uint32_t> free_clusters_;  // known once somebody has asked
-  int32_t unsaved_freed_ = 0;              // less those taken, since the volume was told
+  int32_t unsaved_freed_ = 0;              // freed ones less taken ones, since the volume was told
   FreeRun free_run_;                       // from which clusters are taken next
   uint32_t write_backs_ = 1;
   uint32_t name_parts_freed_ = 0;

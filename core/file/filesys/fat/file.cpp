@@ -300,6 +300,7 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
       driver_.FreeClusters(freed);
     });
   } catch (...) {
+    // Once the file begins there, they are its own.
     if (first_cluster_ != target) {
       driver_.FreeClusters({{.start = target, .end = target + clusters}});
     }

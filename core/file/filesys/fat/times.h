@@ -11,7 +11,7 @@ struct Time {
   uint8_t count_10ms = 0;  // on top of it
 };
 
-// These turn milliseconds since 1970 into such a time, and back.
+// These turn such a time into milliseconds since 1970, and back.
 int64_t FromFATDateTime(const Time& time);
 Time ToFATDateTime(int64_t milliseconds);
 
