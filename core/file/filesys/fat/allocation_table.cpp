@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "core/common/file_errors.h"
-#include "core/common/scapegoat_tree.h"
 #include "core/file/filesys/fat/write_order.h"
 
 namespace {
@@ -30,7 +29,8 @@ bool FindFreeEntries(FreeRun& run, uint32_t first, uint32_t end, const Entry& en
   return true;
 }
 
-// Two entries share three bytes. The whole table is small and stays in memory.
+// The table with 12 bits for each cluster: two entries share three bytes. It's small, and stays in
+// memory as a whole.
 class FAT12Handler : public FATDriver::FATHandler {
  public:
   using FATHandler::FATHandler;
@@ -85,28 +85,29 @@ class FAT12Handler : public FATDriver::FATHandler {
   FileSystemBufferHolder::BufferRef table_;
 };
 
-// Keeps a window of eight blocks of the table. The blocks in which each cluster is followed by the
-// next one are remembered and needn't be read again.
+// The table with 16 or 32 bits for each cluster, of which a window of eight blocks is kept. The
+// blocks in which each cluster is followed by the next one are remembered and needn't be read
+// again.
 template <class Number, uint32_t kMask>
 class FATXXHandler : public FATDriver::FATHandler {
  public:
   explicit FATXXHandler(FATDriver& driver)
-      : FATHandler(driver), per_block_(driver.BlockSize() / sizeof(Number)) {}
+      : FATHandler(driver),
+        per_block_(driver.BlockSize() / sizeof(Number)),
+        linked_blocks_(layout_.EndCluster() / per_block_ + 1) {}
 
   bool NextRun(ClusterRun& run) override {
     if (!layout_.IsCluster(run.next)) return false;
     const uint32_t table_block = run.next / per_block_;
     const uint32_t block_end = (table_block + 1) * per_block_;
-    if (linked_blocks_.Find(table_block)) {
+    if (linked_blocks_[table_block]) {
       run = {.start = run.next, .end = block_end, .next = block_end};
       return true;
     }
     const uint8_t* const entries = Load(table_block);
     FollowChain(run, std::min(block_end, layout_.EndCluster()),
                 [&](uint32_t cluster) { return Entry(entries, cluster % per_block_); });
-    if (run.Length() == per_block_ && run.next == run.end) {
-      linked_blocks_.Insert(linked_blocks_.TakeNode(table_block));
-    }
+    if (run.Length() == per_block_ && run.next == run.end) linked_blocks_[table_block] = true;
     return true;
   }
 
@@ -120,7 +121,8 @@ class FATXXHandler : public FATDriver::FATHandler {
     return free;
   }
 
-  // Block by block, as the table is read. Those that are linked throughout hold nothing free.
+  // Searches block by block, as the table is read. Blocks that are linked throughout hold nothing
+  // free.
   bool FindFreeRun(FreeRun& run) override {
     const uint32_t start = layout_.IsCluster(run.cursor) ? run.cursor : 2;
     return FindFreeBetween(run, start, layout_.EndCluster()) || FindFreeBetween(run, 2, start);
@@ -129,11 +131,7 @@ class FATXXHandler : public FATDriver::FATHandler {
   void SetEntry(uint32_t cluster, uint32_t next) override {
     const uint32_t table_block = cluster / per_block_;
     const uint8_t* const entries = Load(table_block);
-    if (Common::ScapegoatTree::Node** link = linked_blocks_.Find(table_block)) {
-      Common::ScapegoatTree::Node* const node = *link;
-      linked_blocks_.Erase(link);
-      linked_blocks_.ReturnNode(node);
-    }
+    linked_blocks_[table_block] = false;
     const uint64_t offset =
         entries - window_.Data() + uint64_t(cluster % per_block_) * sizeof(Number);
     using boost::endian::endian_store, boost::endian::order;
@@ -168,7 +166,7 @@ class FATXXHandler : public FATDriver::FATHandler {
     while (first < end) {
       const uint32_t table_block = first / per_block_;
       const uint32_t block_end = std::min(end, (table_block + 1) * per_block_);
-      if (!linked_blocks_.Find(table_block)) {
+      if (!linked_blocks_[table_block]) {
         const uint8_t* const entries = Load(table_block);
         if (FindFreeEntries(run, first, block_end, [&](uint32_t cluster) {
               return Entry(entries, cluster % per_block_);
@@ -181,7 +179,7 @@ class FATXXHandler : public FATDriver::FATHandler {
     return false;
   }
 
-  // The entries of one block of the table.
+  // Returns the entries of one block of the table.
   const uint8_t* Load(uint32_t table_block) {
     constexpr uint64_t kWindow = 8;
     const uint64_t block = uint64_t(layout_.table_start) + table_block;
@@ -201,7 +199,7 @@ class FATXXHandler : public FATDriver::FATHandler {
 
   const uint32_t per_block_;
   FileSystemBufferHolder::BufferRef window_;
-  Common::ScapegoatTree linked_blocks_;
+  std::vector<bool> linked_blocks_;  // a bit for each block of the table
 };
 
 }  // namespace

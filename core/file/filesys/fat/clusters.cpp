@@ -4,7 +4,7 @@
 #include "core/file/filesys/fat/allocation_table.h"
 #include "core/file/filesys/fat/write_order.h"
 
-// Which clusters are free, and how many.
+// How the driver takes and frees clusters, and knows how many are free.
 
 namespace {
 
@@ -23,7 +23,7 @@ uint32_t FATDriver::GetAvailableClusters() {
       free_clusters_ = info.free_clusters + uint32_t(unsaved_freed_);
     }
   }
-  // A sum that can't be shows that the sector didn't tell the truth.
+  // A sum greater than the volume shows that the sector didn't tell the truth.
   if (!free_clusters_ || *free_clusters_ > layout_.cluster_count) {
     free_clusters_ = table_->CountFree();
   }
@@ -55,8 +55,8 @@ uint32_t FATDriver::AllocateCluster() {
 }
 
 uint32_t FATDriver::AllocateRun(uint32_t cluster_count) {
-  // Runs that the table gives in pieces are joined. Around the table once, and to the end of what
-  // the search began in.
+  // The search goes around the table once, and to the end of the run in which it began. Runs that
+  // the table gives in pieces are joined.
   FreeRun found = free_run_;
   uint64_t searched = 0;
   while (found.end - found.start < cluster_count) {
@@ -94,7 +94,7 @@ std::vector<ClusterRun> FATDriver::ReadChain(uint32_t first_cluster) {
   try {
     while (chain.Next()) runs.push_back(chain.Run());
   } catch (const Common::Error& error) {
-    // One that runs in a circle is complete.
+    // A chain that runs in a circle is complete by then.
     if (error.Code() != Common::kFileCorrupted.code) throw;
   }
   return runs;
@@ -152,4 +152,5 @@ void FATDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
     cluster.Change<fat::ShortEntry>(part % per_cluster * sizeof(fat::ShortEntry)).name[0] =
         fat::ShortEntry::kDeleted;
   }
+  ++name_parts_freed_;
 }

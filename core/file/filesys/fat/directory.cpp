@@ -17,7 +17,8 @@ bool IsDirectory(const fat::ShortEntry& entry) {
          fat::kDirectoryAttribute;
 }
 
-// Each begins with entries for itself and its parent.
+// Whether the cluster begins with the entries for itself and its parent that every subdirectory
+// has.
 bool IsSubdirectory(FATDriver& driver, uint32_t first_cluster) {
   const FileSystemBufferHolder::BufferRef start = driver.GetCluster(first_cluster);
   const auto& self = start.At<fat::ShortEntry>(0);
@@ -65,7 +66,7 @@ bool FATDriver::FATDirectory::HasEntry(size_t place) const {
   return EntryAt(place).name[0] != fat::ShortEntry::kEnd;
 }
 
-// Neither what is deleted or a label nor the entries that every subdirectory begins with.
+// Callers see neither deleted entries and labels nor the two that every subdirectory begins with.
 bool FATDriver::FATDirectory::IsVisibleEntry(const fat::ShortEntry& entry) const {
   return entry.name[0] != '.' && entry.name[0] != fat::ShortEntry::kDeleted &&
          !(entry.attributes & fat::kLabelAttribute) && driver_.PassesFilter(entry);
@@ -109,7 +110,7 @@ uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& nam
   return 0;
 }
 
-// The first entry that `matches` and has a name with this hash, or kNone.
+// Returns the first entry that `matches` and has a name with this hash, or kNone.
 template <class Matches>
 size_t FATDriver::FATDirectory::FindName(size_t hash, const Matches& matches) const {
   const auto is_wanted = [&](uint64_t place) {
@@ -133,28 +134,43 @@ size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const 
   return FindName(HashOf(name), [&](size_t place) { return EntryAt(place).name == name; });
 }
 
-size_t FATDriver::FATDirectory::FindLongName(std::u16string name) const {
-  driver_.NormalizeName(name);
-  return FindName(HashOf(name), [&](size_t place) {
-    std::u16string long_name;
-    if (!ReadLongName(place, long_name)) return false;
-    driver_.NormalizeName(long_name);
-    return long_name == name;
+// Returns the entry with this long name, or kNone. The exact spelling comes first, since other
+// systems can store two names that differ only in letter case.
+size_t FATDriver::FATDirectory::FindLongName(const std::u16string& name) const {
+  const size_t hash = HashOf(name);
+  std::u16string found;
+  const size_t exact =
+      FindName(hash, [&](size_t place) { return ReadLongName(place, found) && found == name; });
+  if (exact != kNone) return exact;
+  std::u16string normal_name = name;
+  driver_.NormalizeName(normal_name);
+  return FindName(hash, [&](size_t place) {
+    if (!ReadLongName(place, found)) return false;
+    driver_.NormalizeName(found);
+    return found == normal_name;
   });
 }
 
-// A short name is found before a long one, wherever they stand.
-size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
+// Returns the entry with this name, or kNone. A short name is found before a long one, wherever
+// they stand, and one with dots at its end before the same without them, as which it may have been
+// stored.
+size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) const {
   const std::optional<fat::ShortName> short_name = fat::ParseShortName(name);
   size_t place = short_name ? FindShortName(*short_name) : kNone;
   if (place == kNone) place = FindLongName(name);
+  const std::u16string without_dots = fat::WithoutDotsAtEnd(name);
+  return place == kNone && without_dots != name ? FindEntryOrNone(without_dots) : place;
+}
+
+size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
+  const size_t place = FindEntryOrNone(name);
   if (place == kNone) throw FileNotFound(kHere.At());
   return place;
 }
 
 size_t FATDriver::FATDirectory::FindEntry(const file_identifier& id) const {
   fat::ShortName name;
-  if (id.Size() != name.size()) return FindEntry(id.Name());  // another driver's
+  if (id.Size() != name.size()) return FindEntry(id.Name());  // it's another driver's
   memcpy(name.data(), id.Data(), name.size());
   const size_t place = FindShortName(name);
   if (place == kNone) throw FileNotFound(kHere.At());

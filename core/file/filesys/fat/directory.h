@@ -8,11 +8,11 @@
 #include "core/file/filesys/fat/short_names.h"
 #include "core/file/filesys/framework/directory_names.h"
 
-// An open directory. What has been read of it stays in the cache, and no more is read than somebody
-// searches. An entry is known by its place, from 0 on; the places of long names count too.
+// An open directory. It reads no more clusters than somebody searches, and keeps them in the cache.
+// An entry is known by its place, from 0 on; the places of long names count too.
 class FATDriver::FATDirectory : public DirectoryObject {
  public:
-  FATDirectory(FATDriver& driver, uint32_t first_cluster);  // 0: the root
+  FATDirectory(FATDriver& driver, uint32_t first_cluster);  // 0 for the root
 
   std::unique_ptr<IteratorObject> GetIterator() override;
   std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) override;
@@ -36,17 +36,17 @@ class FATDriver::FATDirectory : public DirectoryObject {
   void SetDOSAttributes(const std::u16string& name, uint32_t attributes) override;
   void SetShortName(const std::u16string& name, const char16_t* short_name) override;
 
-  // For files and cursors
+  // --- For files and cursors
 
   static constexpr size_t kNone = SIZE_MAX;
 
   FATDriver& Driver() const { return driver_; }
   const fat::ShortEntry& EntryAt(size_t place) const { return EntryAt<fat::ShortEntry>(place); }
   uint64_t BytePosition(size_t place) const;  // on the volume
-  // The first entry from this place on that callers see, or kNone.
+  // Returns the first entry from this place on that callers see, or kNone.
   size_t FindVisible(size_t place) const;
-  // How many entries hold the long name, which are those before this place, and the name. 0: the
-  // entry has none, or a damaged one.
+  // Reads the long name of the entry at this place. Returns how many entries before it hold the
+  // name: 0 when it has none, or a damaged one.
   uint32_t ReadLongName(size_t place, std::u16string& name) const;
   void Forget(const FATFile& file);
   fat::ShortEntry& ChangeEntry(size_t place) { return ChangeEntry<fat::ShortEntry>(place); }
@@ -54,7 +54,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // Moves entries with these short names to the list's beginning, where they have no long names.
   void MoveToFront(const std::vector<fat::ShortName>& names);
 
-  // The volume's name, or null.
+  // Returns the entry with the volume's name, or null.
   const fat::ShortEntry* FindLabel() const;
 
  private:
@@ -62,36 +62,42 @@ class FATDriver::FATDirectory : public DirectoryObject {
   const Entry& EntryAt(size_t place) const {
     return buffers_[place / per_buffer_].At<Entry>(place % per_buffer_ * sizeof(Entry));
   }
-  // Not at the end of the list, which may come before the end of the space for it. Reads on to the
-  // place.
+  // Whether the list reaches to this place, up to which it's read. The space for it may go on
+  // behind its end.
   bool HasEntry(size_t place) const;
-  bool ReadNextCluster() const;  // false at the end
+  bool ReadNextCluster() const;  // false when there is none
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
-  size_t FindLongName(std::u16string name) const;
+  size_t FindLongName(const std::u16string& name) const;
   template <class Matches>
   size_t FindName(size_t hash, const Matches& matches) const;
-  bool LearnNames() const;  // those of the next cluster; false at the list's end
+  // Adds the names of the next cluster to those known. Returns false at the list's end.
+  bool LearnNames() const;
   template <class Name>
   size_t HashOf(const Name& name) const {
     std::u16string text(name.begin(), name.end());
     driver_.NormalizeName(text);
     return std::hash<std::u16string>()(text);
   }
-  size_t FindEntry(const std::u16string& name) const;  // or FileNotFound
+  size_t FindEntryOrNone(const std::u16string& name) const;
+  size_t FindEntry(const std::u16string& name) const;  // raises FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
   uint64_t SubdirAt(size_t place) const;
 
-  // For the changes
+  // --- For the changes
 
   template <class Entry>
   Entry& ChangeEntry(size_t place, WriteOrder order = kWriteNormally) {
     return buffers_[place / per_buffer_].Change<Entry>(place % per_buffer_ * sizeof(Entry), order);
   }
   BufferRef& BufferOf(size_t place) const { return buffers_[place / per_buffer_]; }
-  size_t FindEntryOrNone(const std::u16string& name) const;
-  size_t CreateEntry(const std::u16string& name, uint8_t attributes, uint32_t first_cluster);
+  // Makes an entry with its names. The parts of the long one come first.
+  static std::vector<fat::ShortEntry> MakeEntries(const std::u16string& name,
+                                                  const fat::ShortNameCandidate& short_name,
+                                                  fat::ShortEntry entry);
+  size_t CreateEntry(const std::u16string& wanted_name, uint8_t attributes, uint32_t first_cluster);
+  std::u16string NameToStore(const std::u16string& name, size_t found) const;
   size_t TakeOver(FATDirectory& from, size_t place, const std::u16string& name);
   size_t FindPlace(const std::u16string& name, const std::vector<fat::ShortEntry>& entries,
                    bool takes);
@@ -103,7 +109,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   void Grow();
   void DeleteEntry(size_t place);
   std::vector<ClusterRun> ReadLostFile(size_t place) const;
-  void ReplaceShortName(size_t place, const fat::ShortName& name);
+  void ReplaceShortNames(const std::map<size_t, fat::ShortName>& names);  // by place
   fat::ShortEntry ExtractEntry(size_t place);
   void RekeyOpenFile(size_t old_place, size_t new_place);
   fat::ShortNameCandidate GenerateShortName(const std::u16string& name, size_t skipped,
@@ -111,16 +117,16 @@ class FATDriver::FATDirectory : public DirectoryObject {
   bool ChooseTailDigit(fat::ShortName& name, uint32_t position, size_t skipped) const;
 
   FATDriver& driver_;
-  mutable std::vector<BufferRef> buffers_;  // one for each cluster read
+  mutable std::vector<BufferRef> buffers_;  // one for each cluster that was read
   mutable ClusterChain chain_;
-  mutable uint32_t next_cluster_ = 0;  // within the chain's run
+  mutable uint32_t next_cluster_ = 0;  // the one to read next, within the chain's run
   size_t per_buffer_;
   std::map<size_t, FATFile*> open_files_;
 
-  mutable DirectoryNames known_names_;  // all before known_end_, and some behind
+  mutable DirectoryNames known_names_;  // all before known_end_, and some behind it
   mutable size_t known_end_ = 0;
-  // By the number of entries: before this place there's no room for so many, unless a write-back
-  // has freed parts of names since.
+  // The place before which there's no room for so many entries, by their number. It holds until
+  // parts of names are freed.
   std::array<size_t, fat::LongNameEntry::kMostParts + 2> full_before_{};
-  uint32_t seen_write_backs_ = 0;
+  uint32_t name_parts_freed_ = 0;
 };

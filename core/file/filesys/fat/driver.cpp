@@ -30,11 +30,12 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
-  // The mark may be tried again: nobody else can.
+  // What fails is tried once more, since nobody can mark the volume later.
   if (FlushAtEnd() && Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
-// With a filter, names that are hidden could be given twice, and what is new could vanish.
+// Refuses to change a volume with a filter: a name that is hidden could be given twice, and what is
+// new could vanish.
 void FATDriver::PrepareToWrite() {
   if (filter_size_) throw Common::Error(kHere.At(), Common::kReadOnly);
   if (!table_->IsMarkedSound()) return;
@@ -43,7 +44,7 @@ void FATDriver::PrepareToWrite() {
   marked_in_use_ = true;
 }
 
-// Called before all other changes, or after them.
+// Changes the mark on the disk too. That is done before all other changes, or after them.
 void FATDriver::MarkSound(bool sound) {
   table_->MarkSound(sound);
   try {
@@ -55,7 +56,8 @@ void FATDriver::MarkSound(bool sound) {
   }
 }
 
-// Once all has reached the disk. What was marked by others stays so.
+// Marks the volume as sound once all has reached the disk. A volume that others have left marked as
+// in use stays so.
 void FATDriver::MarkUnmounted() {
   if (!marked_in_use_ || NeedsCheck()) return;
   MarkSound(true);
@@ -74,7 +76,7 @@ void FATDriver::WriteBack() {
   FileSystemDriver::WriteBack();
 }
 
-// While the disk has the old chains.
+// Brings the sizes of shorter files to the disk while it still has their old chains.
 void FATDriver::WriteNewSizes() {
   for (const auto& [last, next] : old_links_) table_->SetEntry(last, next);
   FirstFailure failure;
@@ -87,7 +89,7 @@ void FATDriver::WriteNewSizes() {
   old_links_.clear();
 }
 
-// What belongs to the table goes to all its copies.
+// Writes what belongs to the table to all its copies.
 void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) {
   const uint64_t table_end = uint64_t(layout_.table_start) + layout_.table_sectors;
   while (count) {
@@ -96,7 +98,7 @@ void FATDriver::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count)
                          : block < table_end ? layout_.table_start
                                              : UINT64_MAX;
     const uint64_t moved = std::min(count, end - block);
-    // Others read the first one, which is therefore written last.
+    // Other systems read the first copy, which is therefore written last.
     for (uint32_t copy = in_table ? layout_.table_copies : 1; copy-- > 0;) {
       const uint64_t place = in_table ? layout_.first_copy_start +
                                             uint64_t(copy) * layout_.table_sectors +
@@ -132,7 +134,8 @@ void FATDriver::GetSpace(uint64_t* total, uint64_t* free, uint64_t* available) {
   *free = *available = uint64_t(GetAvailableClusters()) * ClusterSize();
 }
 
-// The root directory's label holds. The one in the boot sector is often older.
+// Takes the label from the root directory, if it has one: the one in the boot sector is often
+// older.
 void FATDriver::GetVolumeLabel(char16_t* buffer, uint32_t units) {
   fat::ShortName name;
   auto& root = static_cast<FATDirectory&>(*OpenCachedDirectory(0));

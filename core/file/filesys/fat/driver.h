@@ -11,7 +11,7 @@
 // Clusters of a chain that lie together on the disk.
 struct ClusterRun {
   uint32_t start = 0;
-  uint32_t end = 0;   // the first one behind them
+  uint32_t end = 0;   // the cluster behind the last one
   uint32_t next = 0;  // where the chain goes on; it ends unless this is a cluster of the volume
 
   uint32_t Length() const { return end - start; }
@@ -24,8 +24,8 @@ struct FreeRun {
   uint32_t cursor = 2;
 };
 
-// Reads and changes FAT12, FAT16 and FAT32 volumes. What a power cut leaves of them, write_order.h
-// tells.
+// Reads and changes FAT12, FAT16 and FAT32 volumes. write_order.h tells what a power cut leaves of
+// them.
 class FATDriver : public FileSystemDriverWindows {
  public:
   class FATHandler;
@@ -41,7 +41,7 @@ class FATDriver : public FileSystemDriverWindows {
             uint32_t filter_size);
   ~FATDriver() override;
 
-  // An id is the directory's first cluster.
+  // A directory's id is its first cluster, or 0 for the root.
   std::unique_ptr<DirectoryObject> OpenDirById(uint64_t id) override;
   uint64_t GetRootId() override { return 0; }
   const char* FSType() override { return layout_.root_cluster ? "FAT32" : "FAT16"; }
@@ -56,7 +56,7 @@ class FATDriver : public FileSystemDriverWindows {
   void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count) override;
   void IOCTL(ioctl_request* request) override;
 
-  // For the volume's files and directories
+  // --- For the volume's files and directories
 
   const fat::VolumeLayout& Layout() const { return layout_; }
   FATHandler& Table() const { return *table_; }
@@ -64,25 +64,31 @@ class FATDriver : public FileSystemDriverWindows {
   BufferRef GetCluster(uint32_t cluster) {
     return GetBuffer(layout_.FirstSector(cluster), layout_.sectors_per_cluster);
   }
-  BufferRef GetEmptyCluster(uint32_t cluster);  // a new directory's
+  // Clears a cluster for a directory, without reading what the disk has there.
+  BufferRef GetEmptyCluster(uint32_t cluster);
   bool PassesFilter(const fat::ShortEntry& entry) const;
 
-  // A free cluster, which is now a chain of its own. Its data are old. Raises FileDiskFull.
+  // Takes a free cluster, which is a chain of its own then and still holds old data. Raises
+  // FileDiskFull when there is none.
   uint32_t AllocateCluster();
-  // The same for several that lie together.
+  // Does the same with several that lie together, and links them.
   uint32_t AllocateRun(uint32_t cluster_count);
-  // All clusters from this one on; none if it isn't one of the volume.
+  // Returns all clusters of the chain from this one on; none if it isn't a cluster of the volume.
   std::vector<ClusterRun> ReadChain(uint32_t first_cluster);
-  // Nothing may lead to them any more but what is on the disk.
+  // Frees the clusters as soon as nothing on the disk leads to them. In memory nothing may do so
+  // any more.
   void FreeClusters(const std::vector<ClusterRun>& runs);
   // Ends a file's chain before the cluster `next`. The disk keeps the link until the next
   // write-back has brought the file's size there: with a chain too short for it, nobody could read
   // the file.
   void EndChain(uint32_t last, uint32_t next);
-  // Whether the disk still has such a link. The chain can't go on elsewhere then.
+  // Whether the disk still has such a link. Until it's gone, the chain can't go on elsewhere.
   bool HasOldLink(uint32_t last) const { return old_links_.contains(last); }
-  // The pieces of a long name whose short entry, in a later cluster, is deleted.
+  // Deletes the parts of a long name in a cluster as soon as the disk no longer has the name's
+  // short entry, which lies in a later one.
   void FreeNameParts(const BufferRef& cluster, uint64_t first, uint64_t count);
+  // Counts how often that was done. Directories have more room then.
+  uint32_t NamePartsFreed() const { return name_parts_freed_; }
   // Counts the write-backs. What was taken since the last one began isn't on the disk.
   uint32_t WriteBacks() const { return write_backs_; }
 
@@ -101,21 +107,22 @@ class FATDriver : public FileSystemDriverWindows {
   const uint32_t filter_size_;
   fat::VolumeLayout layout_;
   std::unique_ptr<FATHandler> table_;
-  std::optional<uint32_t> free_clusters_;  // once somebody asked
-  int32_t unsaved_freed_ = 0;              // freed less taken since the volume was told
-  FreeRun free_run_;                       // what is taken next
+  std::optional<uint32_t> free_clusters_;  // known once somebody has asked
+  int32_t unsaved_freed_ = 0;              // freed ones less taken ones, since the volume was told
+  FreeRun free_run_;                       // from which clusters are taken next
   uint32_t write_backs_ = 1;
-  std::map<uint32_t, uint32_t> old_links_;  // by the cluster before
-  bool marked_in_use_ = false;              // by this driver
+  uint32_t name_parts_freed_ = 0;
+  std::map<uint32_t, uint32_t> old_links_;  // what EndChain cut off, by the last cluster
+  bool marked_in_use_ = false;              // by this driver, not by another system
 };
 
 // "MKFF" to the driver: moves one or two files to the beginning of the root directory.
 struct MakeFilesFirstRequest : ioctl_request {
   const char16_t* first;
-  const char16_t* second;  // or null
+  const char16_t* second;  // null for one file alone
 };
 
-// Told from other errors by their types.
+// Errors with types of their own, by which callers tell them from all others.
 struct FileNotFound : Common::Error {
   explicit FileNotFound(const Common::ErrorLocation& at) : Error(at, Common::kFileNotFound) {}
 };

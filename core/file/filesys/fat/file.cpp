@@ -12,7 +12,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/file"};
 
-constexpr uint64_t kLargestSize = uint64_t(1) << 32;  // less one block
+constexpr uint64_t kLargestSize = uint64_t(1) << 32;  // a file ends a block before it
 
 }  // namespace
 
@@ -30,8 +30,8 @@ FATDriver::FATFile::FATFile(FATDirectory& directory, size_t place)
   }
 }
 
-// Afterwards the run holds the wanted cluster of the file, and what lies behind it in one piece up
-// to the last one at least. False, and the run is the file's last one, when the chain ends before.
+// Makes the run hold the wanted cluster of the file, and what lies behind it in one piece up to the
+// last one at least. Returns false, with the file's last run, when the chain ends before.
 bool FATDriver::FATFile::FollowChain(uint32_t wanted, uint32_t last) {
   if (wanted < run_place_) {
     run_ = {.next = first_cluster_};
@@ -96,8 +96,8 @@ void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
   run_place_ = 0;
 }
 
-// The same as SeekToCluster for writing: where the chain is too short, it goes on in new clusters.
-// Raises FileDiskFull when it can't reach the wanted one.
+// Does the same as SeekToCluster for writing: where the chain is too short, it goes on in new
+// clusters. Raises FileDiskFull when it can't reach the wanted one.
 void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
   if (!FollowChain(wanted, last) && RunEnd() < ClustersOf(size_)) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
@@ -134,23 +134,30 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
   }
 }
 
-// Frees what the chain has behind its first clusters. The entry must have the new size already.
+// Frees what the chain has behind its first clusters. Unless none is left, the entry must have the
+// new size already.
 void FATDriver::FATFile::CutChain(uint32_t clusters) {
   if (clusters == 0) {
     if (first_cluster_ == 0) return;
     const std::vector<ClusterRun> freed = driver_.ReadChain(first_cluster_);
-    SetFirstCluster(0);
-    return driver_.FreeClusters(freed);
+    return driver_.Complete([&] {
+      directory_->ChangeEntry(place_).size = 0;
+      SetFirstCluster(0);
+      driver_.FreeClusters(freed);
+    });
   }
-  if (!FollowChain(clusters - 1, clusters - 1)) return;  // a damaged one, which ends before
+  if (!FollowChain(clusters - 1, clusters - 1)) return;  // the chain is damaged and ends before
   const uint32_t last = run_.start + (clusters - 1 - run_place_);
   const std::vector<ClusterRun> freed =
       driver_.ReadChain(last + 1 < run_.end ? last + 1 : run_.next);
   if (freed.empty()) return;
-  driver_.EndChain(last, freed.front().start);
-  run_.end = last + 1;
-  run_.next = FATHandler::kEndOfChain;
-  driver_.FreeClusters(freed);
+  const std::vector<BufferRef> held = driver_.Table().Hold(last, 1);
+  driver_.Complete([&] {
+    driver_.EndChain(last, freed.front().start);
+    run_.end = last + 1;
+    run_.next = FATHandler::kEndOfChain;
+    driver_.FreeClusters(freed);
+  });
 }
 
 void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t count,
@@ -189,9 +196,9 @@ void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t cou
 void FATDriver::FATFile::Truncate(uint64_t size) {
   if (size == size_) return;
   if (size == 0) {
-    // What is written next doesn't replace the old contents on the disk before it's complete.
+    // The clusters go now, so that what is written next doesn't replace the old contents on the
+    // disk before it's complete.
     CutChain(0);
-    directory_->ChangeEntry(place_).size = 0;
   } else if (size < size_) {
     chain_rests_ = true;
   } else {
@@ -231,7 +238,7 @@ void FATDriver::FATFile::AppendZeros(uint64_t size) {
 }
 
 void FATDriver::FATFile::SetTime(int64_t modification, int64_t creation, int64_t access) {
-  Flush();  // which sets them to now
+  Flush();  // sets them to the present time
   fat::ShortEntry& entry = directory_->ChangeEntry(place_);
   const fat::Time written = fat::ToFATDateTime(modification);
   const fat::Time created = fat::ToFATDateTime(creation);
@@ -259,7 +266,7 @@ void FATDriver::FATFile::IOCTL(ioctl_request* request) {
   Defragment(static_cast<DefragmentRequest&>(*request).size);
 }
 
-// The file stays as it was until its new place is complete.
+// Copies the first bytes to a free place. The file stays as it was until that is complete.
 void FATDriver::FATFile::Defragment(uint64_t size) {
   if (int64_t(size) <= 0 || size_ == 0) return;
   const uint32_t clusters = ClustersOf(std::min<uint64_t>(size, size_));
@@ -284,13 +291,19 @@ void FATDriver::FATFile::Defragment(uint64_t size) {
       driver_.WriteNoCache(copy->data, layout.FirstSector(target + done), sectors);
       freed.push_back({.start = from, .end = from + count});
     }
-    // The old chain stays whole, too.
+    // The new clusters lead on to the rest of the file. The old ones do so too until they are
+    // freed.
     const uint32_t rest = freed.back().end < run_.end ? freed.back().end : run_.next;
     if (layout.IsCluster(rest)) driver_.Table().SetEntry(target + clusters - 1, rest);
+    driver_.Complete([&] {
+      SetFirstCluster(target);
+      driver_.FreeClusters(freed);
+    });
   } catch (...) {
-    driver_.FreeClusters({{.start = target, .end = target + clusters}});
+    // Once the file begins there, they are its own.
+    if (first_cluster_ != target) {
+      driver_.FreeClusters({{.start = target, .end = target + clusters}});
+    }
     throw;
   }
-  SetFirstCluster(target);
-  driver_.FreeClusters(freed);
 }

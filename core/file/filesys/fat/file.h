@@ -8,7 +8,7 @@ struct DefragmentRequest : ioctl_request {
   uint64_t size;
 };
 
-// An open file. Reads and writes run by run: what lies in one piece on the disk is one request.
+// An open file. It reads and writes run by run: what lies in one piece on the disk is one request.
 //
 // Its size and the end of its chain are ahead of the directory until a flush.
 class FATDriver::FATFile : public FileObject {
@@ -28,7 +28,7 @@ class FATDriver::FATFile : public FileObject {
   void Flush() override;
   void IOCTL(ioctl_request* request) override;
 
-  // Its entry has been moved.
+  // Tells the file where its entry has been moved.
   void SetPlace(size_t place) { place_ = place; }
 
  private:
@@ -47,11 +47,12 @@ class FATDriver::FATFile : public FileObject {
   size_t place_;
   uint32_t size_;
   uint32_t first_cluster_;
-  bool changed_ = false;      // the entry isn't up to date
-  bool chain_rests_ = false;  // the chain may go on behind the size
+  bool changed_ = false;      // the entry doesn't show the size and times yet
+  bool chain_rests_ = false;  // the chain may be longer than the size needs
   uint32_t grown_after_ = 0;  // the number of write-backs when the chain got its last cluster
 
-  // The clusters used last, as far as they lie together, and how many of the file come before.
+  // The clusters used last, as far as they lie together, and how many of the file's come before
+  // them.
   ClusterRun run_;
   uint32_t run_place_ = 0;
 };

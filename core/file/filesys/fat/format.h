@@ -19,21 +19,21 @@ struct BootSector {
   uint8_t sectors_per_cluster;
   little_uint16_t reserved_sectors;  // the first table follows them
   int8_t table_count;
-  little_uint16_t root_entries;  // FAT32: 0
+  little_uint16_t root_entries;  // 0 on FAT32
   little_uint16_t sectors_small;
   uint8_t media;
-  little_uint16_t table_sectors;  // FAT32: 0
+  little_uint16_t table_sectors;  // 0 on FAT32
   uint8_t disk_geometry[4];
   little_uint32_t sectors_before;
-  little_uint32_t sectors;  // 0 if sectors_small says it
+  little_uint32_t sectors;  // 0 when sectors_small tells their number
   union {
     struct {
       uint8_t ignored[7];
       char label[11];
-    } fat16;  // and FAT12
+    } fat16;  // and on FAT12
     struct {
       little_uint32_t table_sectors;
-      little_uint16_t flags;  // bits 0 to 3: the table in use
+      little_uint16_t flags;  // bits 0 to 3 number the table in use
       little_uint16_t version;
       little_uint32_t root_cluster;
       little_uint16_t fs_info_sector;
@@ -44,7 +44,7 @@ struct BootSector {
 };
 static_assert(sizeof(BootSector) == 82);
 
-// FAT32: a sector that tells how much is free.
+// A sector of FAT32 volumes that tells how much is free.
 struct FSInfo {
   static constexpr uint32_t kLeadSignature = 0x41615252;
   static constexpr uint32_t kSignature = 0x61417272;
@@ -63,23 +63,24 @@ enum Attributes : uint8_t {
   kHiddenAttribute = 0x02,
   kLabelAttribute = 0x08,
   kDirectoryAttribute = 0x10,
-  kLongNameAttributes = 0x0F,  // exactly
+  kLongNameAttributes = 0x0F,  // exactly these, of a part of a long name
 };
 
 // One entry of a directory.
 struct ShortEntry {
-  static constexpr char kEnd = 0;  // first characters with a meaning of their own
+  // First characters of a name that have a meaning of their own.
+  static constexpr char kEnd = 0;
   static constexpr char kDeleted = '\xE5';
   static constexpr char kReplacesE5 = '\x05';
 
   ShortName name;
   uint8_t attributes;
-  uint8_t shown_in_lower_case;  // 0x08 the first eight characters, 0x10 the last three
+  uint8_t shown_in_lower_case;  // 0x08: the first eight characters, 0x10: the last three
   uint8_t creation_10ms;
   little_uint16_t creation_time;
   little_uint16_t creation_date;
   little_uint16_t access_date;
-  little_uint16_t cluster_high;  // FAT32 alone
+  little_uint16_t cluster_high;  // used on FAT32 alone
   little_uint16_t write_time;
   little_uint16_t write_date;
   little_uint16_t cluster;
@@ -93,13 +94,13 @@ struct LongNameEntry {
   static constexpr uint8_t kLastPart = 0x40;
   static constexpr uint32_t kMostParts = 20;
 
-  uint8_t part;  // from 1 on
+  uint8_t part;  // its number, from 1 on
   little_uint16_t units1[5];
   uint8_t attributes;
   uint8_t type;
   uint8_t checksum;  // of the short name
   little_uint16_t units2[6];
-  little_uint16_t cluster;  // 0
+  little_uint16_t cluster;  // always 0
   little_uint16_t units3[2];
 };
 static_assert(sizeof(LongNameEntry) == 32);

@@ -2,7 +2,7 @@
 
 #include "core/file/filesys/fat/directory.h"
 
-// The cursor over a directory. Its texts are made anew for each entry.
+// The cursor over a directory. It makes its texts anew for each entry.
 class FATDriver::FATIterator : public IteratorObject {
  public:
   FATIterator(FATDirectory& directory, size_t place);

@@ -16,7 +16,7 @@ void Require(bool condition, uint32_t line = __builtin_LINE()) {
   if (!condition) throw NotThisFileSystem(kHere.At("FATDriver", line));
 }
 
-// There is no other mark of the type.
+// Tells FAT12 from FAT16: there is no other mark of the type than the number of clusters.
 uint32_t EntryBits(uint64_t cluster_count) {
   return cluster_count < 4085 ? 12 : 16;
 }

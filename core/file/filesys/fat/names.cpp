@@ -51,6 +51,11 @@ std::u16string ShortNameToString(const ShortEntry& entry) {
   return ending.empty() ? text : text + u'.' + ending;
 }
 
+std::u16string WithoutDotsAtEnd(const std::u16string& name) {
+  const size_t last = name.find_last_not_of(u'.');
+  return last == name.npos ? name : name.substr(0, last + 1);
+}
+
 uint8_t Checksum(const ShortName& name) {
   uint8_t sum = 0;
   for (const char c : name) sum = uint8_t((sum << 7 | sum >> 1) + uint8_t(c));

@@ -14,10 +14,13 @@ inline constexpr ShortName kParentName{'.', '.', ' ', ' ', ' ', ' ', ' ', ' ', '
 // The form in which an entry would hold the name, or nothing when it can only be a long name.
 std::optional<ShortName> ParseShortName(std::u16string name);
 
-// The name as it is shown: "readme.TXT". Empty when a character can't be converted.
+// The name as it is shown, such as "readme.TXT". It's empty when a character can't be converted.
 std::u16string ShortNameToString(const ShortEntry& entry);
 
-// Ties a long name to its short entry.
+// The name without the dots at its end, as other systems look it up. One of dots alone stays.
+std::u16string WithoutDotsAtEnd(const std::u16string& name);
+
+// The sum by which the parts of a long name are known to belong to this short one.
 uint8_t Checksum(const ShortName& name);
 
 }  // namespace fat

@@ -15,7 +15,7 @@ constexpr uint32_t kBaseSize = 8;
 constexpr std::string_view kForbidden = "\"*/:<>?\\|";
 constexpr std::string_view kReplaced = "+,;=[]\x7F";
 
-// The last dot that has something before it. Without one the name has no extension.
+// Returns where the extension's dot is: the last one, if it has something before it.
 size_t FindExtension(const std::u16string& name) {
   const size_t dot = name.rfind(u'.');
   const size_t first = name.find_first_not_of(u" .");
@@ -76,7 +76,7 @@ ShortNameCandidate GetShortNameForCreate(const std::u16string& name) {
     }
   }
   if (position == 0) use_placeholder();
-  // This first byte would mean that the entry is deleted.
+  // Such a first byte would mean that the entry is deleted.
   if (result.name[0] == ShortEntry::kDeleted) result.name[0] = ShortEntry::kReplacesE5;
   result.needs_long_name |= !result.lossless || upper != name;
   return result;

@@ -10,7 +10,7 @@ namespace fat {
 // "~" and a tail that no other entry has take the place of its base's end.
 struct ShortNameCandidate {
   ShortName name;
-  bool lossless;         // nothing but the letter case differs
+  bool lossless;         // it differs from the name in letter case alone
   bool needs_long_name;  // the short entry alone doesn't show the name
   uint32_t hex_tail;     // where the "~" stands before four random digits and a tail digit
   uint32_t digit_tail;   // where it stands before a digit alone

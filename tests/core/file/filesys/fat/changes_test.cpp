@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "core/file/filesys/fat/file.h"
 #include "core/file/filesys/fat/names.h"
@@ -406,6 +407,34 @@ TEST(FatChanges, GiveAChosenShortName) {
       RunFatTools("cat >f.img; fsck.fat -n f.img >log; mdir -i f.img ::/", volume.disk.bytes);
   EXPECT_THAT(listing, testing::ContainsRegex("ALONGN~1 .* a longer one"));
   EXPECT_THAT(listing, testing::ContainsRegex("ALONGN~2 .* a long name"));
+}
+
+// The entry with the wanted name lies in another cluster, so the disk can't have both changes at
+// once.
+TEST(FatChanges, GiveNoShortNameTwice) {
+  const FatVolume sound("2M", "-F 12 -s 1", R"(
+      mmd -i f.img ::/dir
+      for i in $(seq 9); do touch "a long name $i"; done; mcopy -i f.img a* ::/dir)");
+  for (size_t refused = 1; refused < 6; ++refused) {
+    FatVolume volume = sound;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_dir> directory(root->OpenDir(u"dir"));
+    SetShortNameRequest request{{RequestCode("SSFN")}, u"a long name 9", u"ALONGN~1"};
+    volume.disk.RefuseWrite(refused);
+    directory->IOCTL(&request);
+    std::set<std::u16string> names;
+    const std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
+    for (; !entry->HasError(); entry->Next()) names.insert(entry->ShortName());
+    EXPECT_EQ(names.size(), 9u) << "after refused write " << refused;
+  }
+}
+
+// A power cut could leave it there twice.
+TEST(FatChanges, LeaveAFileThatGetsItsOwnName) {
+  FatVolume volume("2M", "-F 12", "touch 'a long name' SHORT; mcopy -i f.img a* S* ::/");
+  const std::string before = volume.disk.bytes;
+  for (const char16_t* name : {u"a long name", u"SHORT"}) volume.Mount()->Rename(name, name);
+  EXPECT_TRUE(volume.disk.bytes == before);
 }
 
 // The root of a FAT32 volume has several clusters. What moved between them could be lost.

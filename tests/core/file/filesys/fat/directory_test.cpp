@@ -131,6 +131,47 @@ TEST_F(FatDirectories, FindShortNamesFirst) {
   EXPECT_EQ(b->InodeId(), end - 4 * sizeof(ShortEntry));
 }
 
+// Linux stores such names side by side, and can't find one with dots at its end.
+TEST_F(FatDirectories, FindNamesAsTheyAreSpelled) {
+  uint32_t size = 0;
+  for (const char* name : {"The File", "the file", "Best of...", "Best of", "Only...", "..."}) {
+    const std::string short_name = "NAME~" + std::to_string(++size) + "     ";
+    AddPart(0x41, name, short_name);
+    Add(Short(short_name), size);
+  }
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const struct {
+    const char16_t* name;
+    uint32_t size;  // or the error
+  } cases[] = {{u"The File", 1},
+               {u"the file", 2},
+               {u"THE FILE", 1},
+               {u"the file..", 2},
+               {u"Best of", 4},
+               {u"best of", 4},
+               {u"Best of...", 3},
+               {u"Best of.", 4},
+               {u"Only...", 5},
+               {u"...", 6},
+               {u"name~4.", 4},
+               {u"only", Common::kFileNotFound.code},
+               {u"....", Common::kFileNotFound.code}};
+  for (const auto& c : cases) {
+    const std::unique_ptr<ri_file> file(root->Open(c.name, false));
+    EXPECT_EQ(file ? file->GetSize() : root->TakeError().Code(), c.size);
+  }
+  root->Remove(u"the file");
+  EXPECT_EQ(List(*root), "The File Best of... Best of Only... ... ");
+
+  // What gets a name gets one that Linux finds, unless another file has it.
+  root->Rename(u"Only...", u"Only...");
+  root->Rename(u"Best of...", u"BEST OF...");
+  delete root->Create(u"New name.. .", false);
+  root->CreateDir(u"A folder...");
+  EXPECT_FALSE(root->HasError());
+  EXPECT_EQ(List(*root), "The File Only New name..  Best of BEST OF... ... A folder ");
+}
+
 // The code page's letter 0xE5 would mark a deleted entry at the start of a name.
 TEST_F(FatDirectories, TakeLettersFromTheFirmware) {
   efi::UnicodeCollation collation{};
