@@ -111,7 +111,8 @@ def main(folder):
 
         compare(name, put, write)
 
-    compare_saves(folder)
+    with tempfile.TemporaryDirectory(dir="/dev/shm") as memory:  # where no flush takes time
+        compare_saves(pathlib.Path(memory))
 
     print("From the first line to the kernel's, compared with the firmware's shell:")
     arguments = "console=ttyS0 earlyprintk=ttyS0"
