@@ -9,7 +9,7 @@
 // can be read.
 namespace Platform {
 
-// Null in programs that run without firmware.
+// Programs without firmware have a table in which only LocateProtocol answers, see core/hosted.
 extern efi::Handle image_handle;
 extern efi::SystemTable* system_table;
 extern efi::BootServices* boot_services;

@@ -38,7 +38,7 @@ Firmware::Firmware() {
 
   Platform::image_handle = Install(efi::kLoadedImageGuid, &image);
   Platform::system_table = &system;
-  Platform::boot_services = &boot;
+  without_firmware_ = std::exchange(Platform::boot_services, &boot);
   Platform::runtime_services = &runtime;
 }
 
@@ -46,7 +46,7 @@ Firmware::~Firmware() {
   current = nullptr;
   Platform::image_handle = nullptr;
   Platform::system_table = nullptr;
-  Platform::boot_services = nullptr;
+  Platform::boot_services = without_firmware_;
   Platform::runtime_services = nullptr;
   GetUnicodeCollation();  // or it remembers this firmware's when the next one has the same address
 }

@@ -74,6 +74,7 @@ class Firmware {
   efi::Status LoadImage(efi::Handle parent, std::string_view file, efi::Handle* handle);
   efi::Status ExitBootServices(efi::Uintn map_key);
 
+  efi::BootServices* without_firmware_;  // what else answers the core
   std::list<Object> objects_;
   DevicePath image_path_;
 };

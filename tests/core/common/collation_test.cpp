@@ -33,7 +33,9 @@ efi::UnicodeCollation collation{
     nullptr,
 };
 
-void ExpectAscii() {
+TEST(Collation, WithoutTheFirmwaresTablesOnlyAsciiChanges) {
+  Simulated::Firmware firmware;
+  Simulated::Calls<&efi::BootServices::LocateProtocol> lookups(firmware.boot);
   std::u16string text = u"aZ\u00E9";
   Common::ToUpper(text);
   EXPECT_EQ(text, u"AZ\u00E9");
@@ -48,13 +50,6 @@ void ExpectAscii() {
   EXPECT_EQ(text, u"NAM");
   EXPECT_FALSE(Common::FatToUnicode(text, "A\x90"));
   EXPECT_EQ(text, u"");
-}
-
-TEST(Collation, WithoutTheFirmwaresTablesOnlyAsciiChanges) {
-  ExpectAscii();
-  Simulated::Firmware firmware;
-  Simulated::Calls<&efi::BootServices::LocateProtocol> lookups(firmware.boot);
-  ExpectAscii();
   EXPECT_EQ(lookups.made.size(), 1u);
 }
 
@@ -78,6 +73,22 @@ TEST(Collation, TheFirmwaresTablesAreUsed) {
                                    "BC",
                                    3));
   EXPECT_EQ(text, u"A\u00C9B");
+}
+
+TEST(Collation, ProgramsWithoutFirmwareKnowAllLetters) {
+  std::u16string text = u"Größe, Ж";
+  Common::ToLower(text);
+  EXPECT_EQ(text, u"größe, ж");
+  Common::ToUpper(text);
+  EXPECT_EQ(text, u"GRÖßE, Ж");
+  std::string fat;
+  EXPECT_TRUE(Common::UnicodeToFat(fat, u"GRÖßE"));
+  EXPECT_EQ(fat,
+            "GR\x99\xE1"
+            "E");
+  EXPECT_TRUE(Common::FatToUnicode(text, fat.c_str()));
+  EXPECT_EQ(text, u"GRÖßE");
+  EXPECT_FALSE(Common::UnicodeToFat(fat, u"Ж"));
 }
 
 }  // namespace
