@@ -5,6 +5,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "core/common/allocation_guard.h"
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
 #include "core/file/filesys/fat/file.h"
@@ -123,6 +124,7 @@ class SavedFile : public RestoreSource {
   }
 
   std::unique_ptr<i_file> NextStream(uint32_t* kind) override {
+    const Common::AllocationGuard own_memory(nullptr);  // not the driver's
     if (next_ == streams_.end()) return nullptr;
     *kind = next_->first;
     const std::string& bytes = next_++->second;

@@ -184,12 +184,16 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
     WriteEntry(driver_, dot_dot, "..", *inode_);
     dot_dot.SetLength(length - RecordSize(1));
     CommitBuffer(driver_, *inode, block);
-    inode_->IncLinkCount();
-    driver_.GetInodeAllocator().CountDirectory(number.Index(), 1);
   }
-  inode->IncLinkCount();
-  number.Keep();
-  FillEntry(place, name, *inode);
+  driver_.Complete([&] {
+    if (directory) {
+      inode_->IncLinkCount();
+      driver_.GetInodeAllocator().CountDirectory(number.Index(), 1);
+    }
+    inode->IncLinkCount();
+    number.Keep();
+    FillEntry(place, name, *inode);
+  });
   return inode;
 }
 
@@ -246,8 +250,10 @@ void ExtfsDirectory::CreateHardLink(const std::u16string& new_name, DirectoryObj
   const std::string stored = ToStoredName(new_name);
   EntryPlace place = InsertEntry(stored);
   driver_.WriteBeforeLosers(place.block);  // the old name may go
-  inode->IncLinkCount();
-  FillEntry(place, stored, *inode);
+  driver_.Complete([&] {
+    inode->IncLinkCount();
+    FillEntry(place, stored, *inode);
+  });
 }
 
 InodeRef ExtfsDirectory::OpenToRemove(const DirectoryEntry& entry, bool directory) {
