@@ -67,9 +67,9 @@ class ExtfsDriver : public FileSystemDriverPosix {
 
   // Blocks outside the volume raise "The file is corrupted.", here and below.
   void CheckBlocks(uint64_t block, uint64_t count) const;
-  // Those where the volume keeps its groups do so too. Damaged maps and bitmaps offer them to
-  // files.
-  void CheckFileBlocks(uint64_t block, uint64_t count);
+  // For blocks that are about to change: those where the volume keeps its groups do so too. Damaged
+  // maps and bitmaps offer them to files.
+  void CheckFileBlocks(uint64_t block, uint64_t count) const;
   // With `no_read` for a caller who overwrites all of it at once.
   BufferRef GetBlockBuffer(uint64_t block, bool no_read = false);
   // `size` bytes that begin `offset` bytes into the block and may run on through the next ones.
@@ -121,6 +121,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void ReadGeometry();
   void CheckCounts() const;
   void ReadGroupDescrs();
+  void CollectGroupBlocks();
   uint64_t GetDescriptorBlock(uint32_t index) const;
   bool HasSuperBlockCopy(uint64_t group) const;
   uint16_t GroupDescChecksum(uint32_t group) const;
@@ -144,7 +145,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   uint32_t descriptor_size_ = 0;
   uint32_t descriptors_together_ = 0;   // blocks of them that follow the superblock
   std::vector<uint8_t> descriptors_;    // of all groups
-  std::vector<BlockRun> group_blocks_;  // no file's, ascending; empty until something is written
+  std::vector<BlockRun> group_blocks_;  // no file's, ascending; known before the first change
   resizer::Bitmap changed_groups_;
   bool super_changed_ = false;
   bool marked_in_use_ = false;

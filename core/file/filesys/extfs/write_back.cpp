@@ -18,6 +18,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/write_back"};
 void ExtfsDriver::PrepareToWrite() {
   if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
   FileSystemDriver::PrepareToWrite();
+  CollectGroupBlocks();
   if (!(super_.state & kUnmounted)) return;
   SetState(super_.state & ~kUnmounted);
   marked_in_use_ = true;
