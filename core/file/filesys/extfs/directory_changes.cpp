@@ -38,13 +38,13 @@ void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view 
   memcpy(&entry + 1, name.data(), name.size());
 }
 
-// The bytes for a new record, in the same place or behind the entry.
+// Counts the bytes for a new record, in the place of a free entry or behind one in use.
 uint32_t RoomIn(const EntryHeader& header) {
   if (header.inode == 0) return header.type == kEntryTail ? 0 : header.Length();
   return header.Length() - std::min(header.Length(), RecordSize(header.name_length));
 }
 
-// The number of a new inode, free again unless it's kept.
+// The number of a new inode. It becomes free again unless Keep is called.
 class AllocatedInode {
  public:
   explicit AllocatedInode(ExtfsDriver& driver)

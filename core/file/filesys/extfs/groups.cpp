@@ -74,7 +74,7 @@ uint32_t ExtfsDriver::CountDescriptorBlocks(uint32_t group) const {
   if (group / per_block < descriptors_together_) {
     return has_super_block ? 1 + descriptors_together_ + super_.reserved_descriptor_blocks : 0;
   }
-  // The second and the last group that a block describes have copies of it.
+  // The second and the last group that a block of descriptors tells of have copies of it.
   return has_super_block + ((group + 1) % per_block < 3);
 }
 
