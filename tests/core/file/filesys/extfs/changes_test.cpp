@@ -59,6 +59,7 @@ for type in ext2 ext4; do
   show cat f | cmp - expected
 done)-"},
 
+    // Nothing shows behind the end of a file either, where a longer one would.
     {"ShowNoOldContents", R"-(
 yes PATTERN | head -c 5M > old; echo short > new
 for type in ext2 ext4; do
@@ -75,12 +76,9 @@ resize f 158000
 mkdir directory
 symlink link $(printf 'x%.0s' $(seq 70))" | change
   [ $(show cat f | tr -d '\0' | tr '\n' -) = short-short- ]
-#Behind the end of a file nothing shows either, but a longer one would.
-  for file in f directory link;
-do show cat $file; done > shown
+  for file in f directory link; do show cat $file; done > shown
   printf 'sif f size 159744\nsif link size 4095\n' | edit
-  for file in f directory link;
-do show cat $file; done >> shown
+  for file in f directory link; do show cat $file; done >> shown
   ! grep -q PATTERN shown
 done)-"},
 
