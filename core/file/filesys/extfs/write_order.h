@@ -10,8 +10,9 @@ namespace extfs {
 
 using WriteOrder = FileSystemDriver::WriteOrder;
 
-// The data of files, new blocks, and what the groups keep of their space go first. New inodes
-// follow, and all that inodes say.
+// The data of files, new blocks and bitmaps that show more in use go first. Then follow inodes, new
+// ones and all that they say, and the descriptors of groups: a check reads all inodes that these
+// count as used, where the table may have held old bytes before.
 inline constexpr WriteOrder kWriteInodes{WriteOrder(32)};
 // Then come blocks of maps and directories, which lead to what is there by then, and bitmaps that
 // show less in use, since the inodes that had it are gone. Blocks of directories that an entry has

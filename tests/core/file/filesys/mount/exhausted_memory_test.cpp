@@ -73,6 +73,8 @@ TEST_P(ExhaustedMemory, CostsNothing) {
       ChangedDisk disk(volume.disk);
       Faults faults = RunAll(changes, disk, nth);
       if (faults.empty()) faults = FindFaults(disk, changes, {end, end});
+      // The check takes long, and the most tries are those that leave the most.
+      if (faults.empty() && nth == 1) faults = Check(disk.Bytes());
       Tell("memory runs out at allocations " + std::to_string(nth) + ", " +
                std::to_string(2 * nth) + " ...",
            faults);

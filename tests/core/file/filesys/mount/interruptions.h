@@ -7,6 +7,7 @@
 
 #include "tests/core/file/filesys/mount/scenarios.h"
 #include "tests/simulated/frozen_clock.h"
+#include "tests/simulated/volume_access.h"
 
 // What the tests share in which something comes between the steps of a change: the power fails, the
 // disk, or the memory. It must cost nothing that was on the volume, with every driver that writes.
@@ -96,14 +97,20 @@ class Interruptions : public testing::TestWithParam<Format> {
     return changes.Faults(FoundTree(*root), progress.safe, progress.begun, System().known);
   }
 
-  // The same after the check that its own system gives it. It must be sound before, or marked as in
-  // use, since many systems check no other volume.
+  // What the check of its own system finds, unless the volume is marked as in use.
+  Faults Check(const std::string& volume) const {
+    const std::string found = System().run_tools(System().faults, volume);
+    return found.empty() ? Faults() : Faults{"the check says: " + found};
+  }
+
+  // The same as FindFaults after that system has repaired the volume. It must be sound before, or
+  // marked as in use, since many systems check no other.
   Faults FindFaultsAfterRepair(const MemoryDisk& disk, const KnownChanges& changes,
                                const Progress& progress) const {
-    std::string found = System().run_tools(System().faults, disk.bytes);
-    if (found.empty()) found = System().run_tools(System().repair, disk.bytes);
-    if (found.size() != disk.bytes.size()) return {"the check says: " + found};
-    MemoryDisk repaired(found, disk.GetBlockSize());
+    if (const Faults found = Check(disk.bytes); !found.empty()) return found;
+    const std::string after = System().run_tools(System().repair, disk.bytes);
+    if (after.size() != disk.bytes.size()) return {"the check says: " + after};
+    MemoryDisk repaired(after, disk.GetBlockSize());
     return FindFaults(repaired, changes, progress);
   }
 

@@ -37,6 +37,7 @@ inline constexpr FileSystem kFat{
         mkdir tree; mcopy -s -n -m -i image ::/ tree; list_tree tree)",
     .repair = R"(cat >image; for i in 1 2 3 4 5; do fsck.fat -a image >log 2>&1 && break; done
         fsck.fat -n image >log && cat image || tail -n 1 log)",
+    .faults = R"(cat >image; fsck.fat -n image >log || grep -q 'Dirty bit' log || head -n 4 log)",
     .random = {.all_space_is_usable = false},
     .known = {.names_change_at_once = false},
 };
