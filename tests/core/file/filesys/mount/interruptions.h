@@ -20,7 +20,7 @@ using Simulated::MemoryDisk;
 
 inline constexpr Format kFat16{"Fat16", kFat, "5M -F 16 -s 1 -f 1", 512};
 inline constexpr Format kFat32{"Fat32", kFat, "34M -F 32 -s 1", 512};
-inline constexpr Format kExt4{"Ext4", kExt, "5M -t ext4 -b 1024 -J size=1", 1024};
+inline constexpr Format kExt4{"Ext4", kExt, "5M -t ext4 -b 1024 -J size=1", 1024, 512, 90};
 inline constexpr Format kNtfs512{"Ntfs512", kNtfs, "12M -c 512", 4096, 512, 1440};
 inline constexpr Format kNtfs4K{"Ntfs4K", kNtfs, "12M -c 4096", 4096, 512, 1500};
 inline constexpr Format kHFSPlus512{"HFSPlus", kHFSPlus, "6 nodes=16 block=512", 4096};
