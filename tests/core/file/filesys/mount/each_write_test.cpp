@@ -7,8 +7,10 @@ namespace {
 class EachWrite : public Interruptions {
  protected:
   static std::vector<std::string> Steps() {
-    std::vector<std::string> steps{"rename other config", "put new 20000", "mkdir from/again",
-                                   "remove kernel",       "flush",         "append notes 100"};
+    std::vector<std::string> steps{
+        "rename other config", "put new 20000", "rename from/empty to/empty",
+        "mkdir from/again",    "remove kernel", "flush",
+        "append notes 100"};
     // These need new blocks or nodes for their names.
     for (char letter = 'a'; letter <= 'h'; ++letter) {
       steps.push_back("put to/" + std::string(200, letter) + " 100");
