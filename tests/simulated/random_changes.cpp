@@ -428,22 +428,4 @@ void RandomChanges::CompareFiles(rio_dir& root) const {
   }
 }
 
-uint32_t ChangeAll(rio_dir& root) {
-  const std::string data(20'000, 'x');
-  const std::unique_ptr<rio_file> file(root.Create(u"dir/a long name", false));
-  uint32_t code = root.TakeError().Code();
-  if (file) {
-    file->Write(data.data(), uint32_t(data.size()));
-    file->Flush();
-    if (!code) code = file->TakeError().Code();
-  }
-  root.Rename(u"new", u"old");
-  if (!code) code = root.TakeError().Code();
-  root.CreateDir(u"dir/sub");
-  if (!code) code = root.TakeError().Code();
-  ioctl_request flush{RequestCode("DMNT")};
-  root.IOCTL(&flush);
-  return code ? code : root.TakeError().Code();
-}
-
 }  // namespace Simulated
