@@ -10,15 +10,15 @@ namespace {
 
 size_t allocations_left = 0;  // up to the one that finds no memory
 
-// Those of a driver's operation count: they alone have a handler for exhausted memory.
+// Only what a driver's operation allocates counts: nothing else has a handler for exhausted memory.
 void CountAllocation() {
   if (allocations_left == 0) return;
   const std::new_handler handler = std::get_new_handler();
   if (handler && --allocations_left == 0) handler();
 }
 
-// The operator that serves the program otherwise: the C++ library's, or the address sanitizer's,
-// which goes on watching the memory.
+// Calls the operator behind the one here: the C++ library's, or that of the address sanitizer,
+// which so goes on watching the memory.
 template <char kKind>
 void* AllocateNext(size_t size) {
   static constexpr char kName[] = {'_', 'Z', 'n', kKind, sizeof(size_t) == 8 ? 'm' : 'j', 0};

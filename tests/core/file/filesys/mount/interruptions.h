@@ -12,8 +12,8 @@
 // What the tests share in which something comes between the steps of a change: the power fails, the
 // disk, or the memory. It must cost nothing that was on the volume, with every driver that writes.
 //
-// A new case belongs into scenarios.h, where all drivers are tried. What only one format can show
-// lies in its driver's folder, in power_cuts_test.cpp.
+// A new case belongs in scenarios.h, which tries it with all drivers. What only one format can show
+// lies in power_cuts_test.cpp of its driver's folder.
 
 using Simulated::ChangedDisk;
 using Simulated::FoundTree;
