@@ -2,25 +2,26 @@
 
 #include <gtest/gtest.h>
 
-#include <memory>
+#include <string>
 
-#include "core/file/directory.h"
 #include "tests/simulated/disk.h"
 
 namespace Simulated {
 
-// Changes a copy of the volume, and calls `check` with what its disk holds after each write, until
+// Changes a copy of the volume, and calls `check` with what the disk holds after each write, until
 // something is wrong.
 template <class Volume, class Change, class Check>
-void CutPowerDuring(const Volume& before, Change&& change, Check&& check) {
+requires requires(Volume volume) {
+  volume.disk;
+}
+void CutPower(const Volume& before, Change&& change, Check&& check) {
   Volume changed = before;
   changed.disk.logs_writes = true;
-  change(*std::unique_ptr<rio_dir>(changed.Mount()));
+  change(changed);
   CutPower(before.disk, changed.disk.log, [&](const MemoryDisk& disk, size_t write) {
-    SCOPED_TRACE("after write " + std::to_string(write));
     Volume cut = before;
     cut.disk.bytes = disk.bytes;
-    check(cut);
+    check(cut, "after write " + std::to_string(write));
     return !testing::Test::HasFailure();
   });
 }

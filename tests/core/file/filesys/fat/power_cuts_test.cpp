@@ -6,7 +6,16 @@
 
 namespace {
 
-using Simulated::CutPowerDuring;
+// Changes a copy of the volume in one mount, and calls `check` with what a power cut leaves.
+template <class Change, class Check>
+void CutPower(const FatVolume& sound, Change&& change, Check&& check) {
+  Simulated::CutPower(
+      sound, [&](FatVolume& volume) { change(*volume.Mount()); },
+      [&](FatVolume& cut, const std::string& when) {
+        SCOPED_TRACE(when);
+        check(cut);
+      });
+}
 
 // The check must run again where it found a directory under both of its names.
 TEST(FatPowerCuts, LoseNothingThatMoves) {
@@ -24,7 +33,7 @@ TEST(FatPowerCuts, LoseNothingThatMoves) {
     root.Rename(u"from/file", u"to/file");
     EXPECT_FALSE(root.HasError());
   };
-  CutPowerDuring(sound, change, [](const FatVolume& cut) {
+  CutPower(sound, change, [](const FatVolume& cut) {
     EXPECT_EQ(RunFatTools(R"(cat >f.img
         for i in 1 2 3; do fsck.fat -a f.img >log || [ $? = 1 ]; done
         fsck.fat -n f.img >log
@@ -56,7 +65,7 @@ TEST(FatPowerCuts, NeedNoCheckBeforeTheNextChange) {
     root.TakeError();  // when it's there already
     EXPECT_EQ(Simulated::Flush(root), 0u);
   };
-  CutPowerDuring(sound, change, [&](FatVolume& cut) {
+  CutPower(sound, change, [&](FatVolume& cut) {
     const std::unique_ptr<rio_dir> root = cut.Mount();
     const std::string others(30'000, '!');
     std::unique_ptr<rio_file>(root->Create(u"other", false))->Write(others.data(), 30'000);
@@ -89,7 +98,7 @@ TEST(FatPowerCuts, LeaveShortenedFilesReadable) {
     two->Write(more.data(), uint32_t(more.size()));
   };
   const std::string start = RunFatTools("seq 3000 | head -c 700");
-  CutPowerDuring(sound, change, [&](FatVolume& cut) {
+  CutPower(sound, change, [&](FatVolume& cut) {
     for (const char16_t* name : {u"one", u"two"}) {
       const std::unique_ptr<ri_file> file(cut.Mount()->Open(name, false));
       std::string text(size_t(file->GetSize()), ' ');
@@ -110,7 +119,7 @@ TEST(FatPowerCuts, LeaveAFileUnderTheNameThatAnotherTakes) {
     root.Rename(u"from/new", u"to/loader");
     EXPECT_FALSE(root.HasError());
   };
-  CutPowerDuring(sound, change, [](const FatVolume& cut) {
+  CutPower(sound, change, [](const FatVolume& cut) {
     const std::string contents =
         RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", cut.disk.bytes);
     EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << contents;
@@ -128,7 +137,7 @@ TEST(FatPowerCuts, LengthenAFileByZerosAlone) {
     file->Truncate(1000);
     EXPECT_EQ(file->GetSize(), 1000u);
   };
-  CutPowerDuring(sound, change, [](FatVolume& cut) {
+  CutPower(sound, change, [](FatVolume& cut) {
     const std::unique_ptr<ri_file> file(cut.Mount()->Open(u"file", false));
     std::string text(size_t(file->GetSize()), ' ');
     file->i_file::Read(text.data(), uint32_t(text.size()));
