@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/common/allocation_guard.h"
 #include "core/fdisk/efi_status.h"
 #include "platform/uefi/uefi.h"
 
@@ -10,6 +11,7 @@ namespace Simulated {
 
 Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
                          uint64_t block_count, uint32_t) {
+  const Common::AllocationGuard own_memory(nullptr);  // it isn't the driver's that runs out
   requests.push_back({operation, first_block, block_count});
   if (requests.size() > fails_from_) return EfiStatus2FdiskError(efi::kDeviceError);
   const auto failure = failures_.find(requests.size());

@@ -5,12 +5,14 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "core/common/allocation_guard.h"
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
 #include "core/file/filesys/fat/file.h"
 #include "core/file/filesys/framework/backup.h"
 #include "core/file/filesys/framework/backup_records.h"
 #include "core/file/memory_file.h"
+#include "tests/simulated/volume_access.h"
 
 namespace Simulated {
 namespace {
@@ -29,12 +31,6 @@ const std::string& LongestContents(uint32_t id, uint32_t version, size_t size) {
   std::string& text = known[{id, version}];
   while (text.size() < size) text += Line(id, version, text.size());
   return text;
-}
-
-std::u16string Wide(const std::string& text) {
-  std::u16string result;
-  Common::Utf8ToUtf16(result, text.c_str());
-  return result;
 }
 
 struct Step {
@@ -123,6 +119,7 @@ class SavedFile : public RestoreSource {
   }
 
   std::unique_ptr<i_file> NextStream(uint32_t* kind) override {
+    const Common::AllocationGuard own_memory(nullptr);  // not the driver's
     if (next_ == streams_.end()) return nullptr;
     *kind = next_->first;
     const std::string& bytes = next_++->second;
@@ -190,10 +187,6 @@ bool IsRescued(const std::string& path) {
          name.starts_with("NEW_");
 }
 
-std::string Quote(const std::string& path) {
-  return '"' + path + '"';
-}
-
 std::string Join(const std::set<std::string>& paths) {
   std::string text;
   for (const std::string& path : paths) text += (text.empty() ? "" : " or ") + Quote(path);
@@ -217,8 +210,8 @@ void FoundTree::Read(rio_dir& root, const std::string& directory) {
     snprintf(text, sizeof(text), ": 0x%X", code);
     faults.push_back(Quote(path) + " can't be " + what + text);
   };
-  const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
-                                                          : root.OpenDir(Wide(directory).c_str()));
+  const std::unique_ptr<rio_dir> opened(
+      directory.empty() ? nullptr : root.OpenDir(ToUtf16(directory).c_str()));
   if (!opened && !directory.empty()) return fail(directory, "opened", root.TakeError().Code());
   rio_dir& self = opened ? *opened : root;
   const std::unique_ptr<i_dir::iterator> entry(self.GetIterator());
@@ -233,7 +226,7 @@ void FoundTree::Read(rio_dir& root, const std::string& directory) {
       if (std::ranges::count(path, '/') < kMostDepth) Read(root, path);
       continue;
     }
-    const std::unique_ptr<ri_file> file(root.Open(Wide(path).c_str(), true));
+    const std::unique_ptr<ri_file> file(root.Open(ToUtf16(path).c_str(), true));
     if (!file) {
       fail(path, "opened", root.TakeError().Code());
       continue;
@@ -258,7 +251,7 @@ KnownChanges::KnownChanges(const KnownTree& before, std::vector<std::string> ste
 
 uint32_t KnownChanges::Run(rio_dir& root, size_t number, Streams& streams) const {
   const Step step(steps_[number]);
-  const std::u16string path = Wide(step.path);
+  const std::u16string path = ToUtf16(step.path);
   const KnownTree& before = trees_[number];
   const KnownTree& after = trees_[number + 1];
   if (step.verb == "put") {
@@ -298,8 +291,8 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number, Streams& streams) const
     MakeFilesFirstRequest request{{RequestCode("MKFF")}, path.c_str(), nullptr};
     root.IOCTL(&request);
   }
-  if (step.verb == "rename") root.Rename(path.c_str(), Wide(step.target).c_str());
-  if (step.verb == "link") root.CreateHardLink(Wide(step.target).c_str(), path.c_str());
+  if (step.verb == "rename") root.Rename(path.c_str(), ToUtf16(step.target).c_str());
+  if (step.verb == "link") root.CreateHardLink(ToUtf16(step.target).c_str(), path.c_str());
   if (step.verb == "remove") root.Remove(path.c_str());
   if (step.verb == "mkdir") root.CreateDir(path.c_str());
   if (step.verb == "rmdir") root.RemoveDir(path.c_str());
@@ -307,10 +300,7 @@ uint32_t KnownChanges::Run(rio_dir& root, size_t number, Streams& streams) const
     uint64_t total, free, available;
     root.GetDriveSize(&total, &free, &available);
   }
-  if (step.verb == "flush") {
-    ioctl_request request{RequestCode("DMNT")};
-    root.IOCTL(&request);
-  }
+  if (step.verb == "flush") return Flush(root);
   return root.TakeError().Code();
 }
 

@@ -6,15 +6,10 @@
 #include "core/common/file_errors.h"
 #include "core/common/md5.h"
 #include "core/common/text.h"
+#include "tests/simulated/volume_access.h"
 
 namespace Simulated {
 namespace {
-
-std::u16string Wide(const std::string& text) {
-  std::u16string result;
-  Common::Utf8ToUtf16(result, text.c_str());
-  return result;
-}
 
 std::string Md5Text(const std::string& data) {
   MD5Context context;
@@ -56,10 +51,6 @@ bool IsDone(file_object& object, const std::string& what, bool is_open = false) 
   return false;
 }
 
-std::string Quote(const std::string& path) {
-  return '"' + path + '"';
-}
-
 }  // namespace
 
 const char RandomChanges::kListTree[] = R"-(
@@ -78,8 +69,8 @@ void RandomChanges::Learn(rio_dir& root) {
 }
 
 void RandomChanges::Learn(rio_dir& root, const std::string& directory) {
-  const std::unique_ptr<rio_dir> opened(directory.empty() ? nullptr
-                                                          : root.OpenDir(Wide(directory).c_str()));
+  const std::unique_ptr<rio_dir> opened(
+      directory.empty() ? nullptr : root.OpenDir(ToUtf16(directory).c_str()));
   const std::unique_ptr<i_dir::iterator> entry((opened ? *opened : root).GetIterator());
   for (; entry && !entry->HasError(); entry->Next()) {
     std::string path = directory.empty() ? "" : directory + "/";
@@ -92,7 +83,7 @@ void RandomChanges::Learn(rio_dir& root, const std::string& directory) {
       found.is_directory = true;
       Learn(root, path);
     } else {
-      const std::unique_ptr<ri_file> file(root.Open(Wide(path).c_str(), true));
+      const std::unique_ptr<ri_file> file(root.Open(ToUtf16(path).c_str(), true));
       if (!file) Complain("open " + path, root.TakeError().Code());
       found.data = std::make_shared<std::string>(size_t(file->GetSize()), 0);
       file->i_file::Read(found.data->data(), uint32_t(found.data->size()));
@@ -160,7 +151,7 @@ RandomChanges::Stream* RandomChanges::PickStream(rio_dir& root) {
   const std::string path = Pick(false);
   if (path.empty() || !tree_[path].data) return nullptr;
   Tell("open " + Quote(path));
-  std::unique_ptr<rio_file> file(root.Open(updating{}, Wide(path).c_str(), true));
+  std::unique_ptr<rio_file> file(root.Open(updating{}, ToUtf16(path).c_str(), true));
   if (!file) Complain("open " + path, root.TakeError().Code());
   return &streams_.emplace_back(path, tree_[path].data, std::move(file));
 }
@@ -219,7 +210,7 @@ void RandomChanges::Put(rio_dir& root) {
   const std::string path = NewPath();
   const auto known = tree_.find(path);
   Tell("create " + Quote(path));
-  std::unique_ptr<rio_file> file(root.Create(Wide(path).c_str(), true));
+  std::unique_ptr<rio_file> file(root.Create(ToUtf16(path).c_str(), true));
   if (known != tree_.end() && !known->second.data) {
     return CheckRefused(root, "create " + path,
                         {Common::kOpenFailed, Common::kAlreadyExists, Common::kCreateFailed});
@@ -239,7 +230,7 @@ void RandomChanges::PutMany(rio_dir& root) {
   for (int i = 0; i < 60; ++i) {
     const std::string path = (directory.empty() ? "" : directory + "/") + "empty" +
                              std::to_string(Below(1000)) + std::string(Below(100), 'y');
-    const std::unique_ptr<rio_file> file(root.Create(Wide(path).c_str(), true));
+    const std::unique_ptr<rio_file> file(root.Create(ToUtf16(path).c_str(), true));
     if (!IsDone(root, "create " + path)) return;
     if (!tree_[path].data) tree_[path].data = std::make_shared<std::string>();
     tree_[path].data->clear();
@@ -277,7 +268,7 @@ void RandomChanges::Resize(rio_dir& root) {
 void RandomChanges::MakeDirectory(rio_dir& root) {
   const std::string path = NewPath();
   Tell("create directory " + Quote(path));
-  root.CreateDir(Wide(path).c_str());
+  root.CreateDir(ToUtf16(path).c_str());
   if (tree_.contains(path)) {
     return CheckRefused(root, "create directory " + path, {Common::kAlreadyExists});
   }
@@ -292,7 +283,7 @@ void RandomChanges::Rename(rio_dir& root) {
   const std::string what = "rename " + Quote(from) + " to " + Quote(to);
   const auto target = tree_.find(to);
   Tell(what);
-  root.Rename(Wide(from).c_str(), Wide(to).c_str());
+  root.Rename(ToUtf16(from).c_str(), ToUtf16(to).c_str());
   if (directory && (to + "/").starts_with(from + "/")) {
     return CheckRefused(root, what, {Common::kRenameFailed});
   }
@@ -308,7 +299,7 @@ void RandomChanges::Rename(rio_dir& root) {
   if (target != tree_.end() && tree_[from].data && tree_[from].data == target->second.data) {
     // Two names of one file: either may be left.
     root.TakeError();
-    const std::unique_ptr<ri_file> old(root.Open(Wide(from).c_str(), true));
+    const std::unique_ptr<ri_file> old(root.Open(ToUtf16(from).c_str(), true));
     root.TakeError();
     if (!old) tree_.erase(from);
     return;
@@ -338,10 +329,10 @@ void RandomChanges::Remove(rio_dir& root) {
   if (path.empty()) return;
   Tell("remove " + Quote(path));
   if (directory) {
-    root.RemoveDir(Wide(path).c_str());
+    root.RemoveDir(ToUtf16(path).c_str());
     if (!IsEmpty(path)) return CheckRefused(root, "remove " + path, {Common::kDeleteFailed});
   } else {
-    root.Remove(Wide(path).c_str());
+    root.Remove(ToUtf16(path).c_str());
   }
   if (IsDone(root, "remove " + path, IsOpen(path))) tree_.erase(path);
 }
@@ -352,22 +343,20 @@ void RandomChanges::Link(rio_dir& root) {
   if (can_.symbolic_links && Below(2)) {
     const std::string target = "some/where" + std::string(Below(2) ? 0 : 100, 'x');
     Tell("link " + Quote(path) + " to " + target);
-    root.CreateSymLink(Wide(path).c_str(), Wide(target).c_str());
+    root.CreateSymLink(ToUtf16(path).c_str(), ToUtf16(target).c_str());
     if (IsDone(root, "link " + path)) tree_[path].target = target;
   } else if (can_.hard_links) {
     const std::string existing = Pick(false);
     if (existing.empty() || !tree_[existing].data) return;
     Tell("link " + Quote(path) + " to the file " + Quote(existing));
-    root.CreateHardLink(Wide(path).c_str(), Wide(existing).c_str());
+    root.CreateHardLink(ToUtf16(path).c_str(), ToUtf16(existing).c_str());
     if (IsDone(root, "link " + path)) tree_[path].data = tree_[existing].data;
   }
 }
 
 void RandomChanges::Flush(rio_dir& root) {
   Tell("flush");
-  ioctl_request request{RequestCode("DMNT")};
-  root.IOCTL(&request);
-  if (const uint32_t code = root.TakeError().Code()) Complain("flush", code);
+  if (const uint32_t code = Simulated::Flush(root)) Complain("flush", code);
   given_up_ = 0;
 }
 
@@ -429,7 +418,7 @@ std::string RandomChanges::Listing() const {
 void RandomChanges::CompareFiles(rio_dir& root) const {
   for (const auto& [path, entry] : tree_) {
     if (!entry.data) continue;
-    const std::unique_ptr<ri_file> file(root.Open(Wide(path).c_str(), true));
+    const std::unique_ptr<ri_file> file(root.Open(ToUtf16(path).c_str(), true));
     if (!file) Complain("open " + path, root.TakeError().Code());
     std::string data(entry.data->size() + 1, 0);
     uint32_t got = 0;
@@ -437,24 +426,6 @@ void RandomChanges::CompareFiles(rio_dir& root) const {
     if (file->HasError()) Complain("read " + path, file->TakeError().Code());
     if (data.substr(0, got) != *entry.data) Complain("other contents in " + path);
   }
-}
-
-uint32_t ChangeAll(rio_dir& root) {
-  const std::string data(20'000, 'x');
-  const std::unique_ptr<rio_file> file(root.Create(u"dir/a long name", false));
-  uint32_t code = root.TakeError().Code();
-  if (file) {
-    file->Write(data.data(), uint32_t(data.size()));
-    file->Flush();
-    if (!code) code = file->TakeError().Code();
-  }
-  root.Rename(u"new", u"old");
-  if (!code) code = root.TakeError().Code();
-  root.CreateDir(u"dir/sub");
-  if (!code) code = root.TakeError().Code();
-  ioctl_request flush{RequestCode("DMNT")};
-  root.IOCTL(&flush);
-  return code ? code : root.TakeError().Code();
 }
 
 }  // namespace Simulated

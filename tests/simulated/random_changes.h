@@ -101,9 +101,4 @@ class RandomChanges {
   size_t given_up_ = 0;  // bytes by which open files were shortened since the last flush
 };
 
-// Each kind of change once, then a flush, on a volume that has the files "old" and "new" and the
-// directory "dir". Goes on after a failure, and returns the first one's code: for disks that refuse
-// writes.
-uint32_t ChangeAll(rio_dir& root);
-
 }  // namespace Simulated

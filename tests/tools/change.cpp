@@ -108,10 +108,7 @@ const std::map<std::string, Step> kSteps{
                           uint32_t(std::stoul(fields[3])));
         Check(root);
       }}},
-    {"flush", {1, [](rio_dir& root, const Fields&) {
-                 ioctl_request request{RequestCode("DMNT")};
-                 Send(root, request);
-               }}}};
+    {"flush", {1, [](rio_dir& root, const Fields&) { Flush(root); }}}};
 
 void RunStep(rio_dir& root, const std::string& line) {
   Fields fields;

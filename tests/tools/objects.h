@@ -3,16 +3,11 @@
 #include <memory>
 #include <string>
 
-#include "core/common/text.h"
-#include "core/file/directory.h"
+#include "tests/simulated/volume_access.h"
 
 // The streams and directories of the volumes, for programs that throw their errors.
 
-inline std::u16string ToUtf16(const std::string& text) {
-  std::u16string result;
-  Common::Utf8ToUtf16(result, text.c_str());
-  return result;
-}
+using Simulated::ToUtf16;
 
 inline void Check(file_object& object) {
   if (object.HasError()) throw object.TakeError();
@@ -27,4 +22,10 @@ std::unique_ptr<Object> Opened(Object* object, file_object& parent) {
 inline void Send(file_object& object, ioctl_request& request) {
   object.IOCTL(&request);
   Check(object);
+}
+
+// A closing volume can't tell of what it fails to write.
+inline void Flush(rio_dir& root) {
+  ioctl_request request{RequestCode("DMNT")};
+  Send(root, request);
 }

@@ -200,12 +200,6 @@ void PrintFile(rio_dir& root, const std::string& path) {
   });
 }
 
-// A closing volume can't tell of what it fails to write.
-void Flush(rio_dir& root) {
-  ioctl_request request{RequestCode("DMNT")};
-  Send(root, request);
-}
-
 // Takes an option and its value out of the arguments.
 std::string TakeOption(std::vector<std::string>& arguments, const std::string& name,
                        const std::string& otherwise) {

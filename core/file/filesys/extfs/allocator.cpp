@@ -18,7 +18,7 @@ bool TestBit(const uint8_t* bits, uint32_t index) {
   return bits[index / 8] >> index % 8 & 1;
 }
 
-// The first from `from` on that is 0, or `size`.
+// Returns the first bit from `from` on that is 0, or `size`.
 uint32_t FindClearBit(const uint8_t* bits, uint32_t from, uint32_t size) {
   while (from < size && TestBit(bits, from)) {
     from += from % 8 == 0 && bits[from / 8] == 0xFF ? 8 : 1;
@@ -49,7 +49,7 @@ ExtfsObjectAllocator::ExtfsObjectAllocator(ExtfsDriver& driver, const Fields& fi
 BlockRun ExtfsObjectAllocator::Take(uint64_t wanted) {
   const uint32_t groups = driver_.GroupCount();
   const uint64_t cursor_group = (cursor_ - first_) / per_group_;
-  // All groups from the cursor on, and at last what lies before it in its own.
+  // This looks through all groups from the cursor on, and at last before the cursor in its own.
   for (uint64_t i = 0; i <= groups; ++i) {
     const uint32_t group = uint32_t((cursor_group + i) % groups);
     const uint32_t size = GroupSize(group);
@@ -236,7 +236,7 @@ void ExtfsInodeAllocator::CountDirectory(uint32_t index, int32_t more) {
   GroupDescriptor& descriptor =
       driver_.SetGroupDescriptor(index / driver_.Super().inodes_per_group);
   const uint32_t count = driver_.JoinCount(descriptor.directories, descriptor.directories_high);
-  if (count == 0 && more < 0) return;  // a damaged one
+  if (count == 0 && more < 0) return;  // on a damaged volume
   driver_.SplitCount(count + uint32_t(more), descriptor.directories, descriptor.directories_high);
 }
 

@@ -15,7 +15,7 @@ using boost::endian::little_uint64_t;
 
 constexpr Common::SourceFile kHere{"core/file/filesys/extfs/attributes"};
 
-// Covers the block's number, then its contents with the sum as 0.
+// The checksum covers the block's number, then its contents with the checksum as 0.
 uint32_t Checksum(const ExtfsDriver& driver, const FileSystemBufferHolder::BufferRef& block) {
   const little_uint64_t number(block.FirstBlock() / driver.DiskBlocksPerBlock());
   AttributeHeader header = block.At<AttributeHeader>(0);
@@ -45,7 +45,8 @@ std::string FullName(uint8_t index, std::string_view name) {
   return prefix.ends_with('.') ? prefix.append(name) : prefix;
 }
 
-// The form in which access lists are handed out: another version, and an id in each entry.
+// Converts an access list into the form in which it's handed out: that has another version, and an
+// id in each entry.
 std::vector<uint8_t> ConvertAclToXAttr(Area stored) {
   const little_uint32_t no_id(0xFFFFFFFF);
   Require(At<little_uint32_t>(stored, 0) == 1, kHere.At());
@@ -107,7 +108,7 @@ void ProcessEASpace(Area area, uint64_t cursor, size_t most, std::vector<uint8_t
   }
 }
 
-// Those in the inode's own record, without the magic before them.
+// Finds the attributes in the inode's own record, without the magic before them.
 Area GetInlineArea(const InodeFields& inode) {
   const Area area = inode.GetInlineAttributes();
   constexpr size_t kMagicSize = sizeof(little_uint32_t);

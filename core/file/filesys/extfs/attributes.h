@@ -10,15 +10,15 @@ namespace extfs {
 class ExtfsDriver;
 class InodeFields;
 
-// The block of extended attributes that an inode names, checked.
+// Reads and checks the block of extended attributes that an inode names.
 FileSystemBufferHolder::BufferRef ReadAttributeBlock(ExtfsDriver& driver, uint64_t block);
-// Renews the checksum after a change.
+// Renews the block's checksum after a change.
 void CommitAttributeBlock(const ExtfsDriver& driver, FileSystemBufferHolder::BufferRef& block);
 
 bool HasExtendedAttributes(const InodeFields& inode);
-// All attributes of the inode, one record behind the other: the 16-bit length of the name with its
-// terminator, the 64-bit length of the value, both. Raises "The file is corrupted." for more than
-// `most` bytes.
+// Returns all attributes of the inode, one record behind the other. A record has the 16-bit length
+// of the name with its terminator, the 64-bit length of the value, the name and the value. Raises
+// "The file is corrupted." for more than `most` bytes.
 std::vector<uint8_t> ListAttributes(ExtfsDriver& driver, const InodeFields& inode, size_t most);
 
 }  // namespace extfs

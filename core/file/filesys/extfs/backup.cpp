@@ -110,7 +110,7 @@ std::vector<uint8_t> ExtfsBackupObject::DescribePosix() {
   return record;
 }
 
-// Where the holes, or the blocks without one, that begin here end.
+// Finds the end of the holes that begin with this block, or of the blocks without a hole.
 uint64_t ExtfsBackupObject::FindRun(uint64_t block, uint64_t end, bool holes) {
   while (block < end) {
     const FileRun run = inode_->Lookup(block);

@@ -41,7 +41,8 @@ bool EntryScan::NextRecord() {
   }
   offset_ = next_offset_;
   header_ = &block_.At<EntryHeader>(offset_);
-  // Each time: on a damaged volume something else may have written to the block meanwhile.
+  // This is checked each time: on a damaged volume something else may have written to the block
+  // meanwhile.
   const uint32_t length = header_->Length();
   Require(length % 4 == 0 && length >= sizeof(*header_) + header_->name_length &&
               length <= driver_.BytesPerBlock() - offset_,

@@ -13,7 +13,7 @@ inline std::string_view NameOf(const EntryHeader& entry) {
   return {reinterpret_cast<const char*>(&entry + 1), entry.name_length};
 }
 
-// An entry where it lies, to be changed.
+// The place where an entry lies, and can be changed.
 struct EntryPlace {
   FileSystemBufferHolder::BufferRef block;
   uint32_t index;  // of the block in the directory
@@ -27,7 +27,7 @@ struct EntryPlace {
   }
 };
 
-// An entry that was found, free of the block that it lies in.
+// A copy of an entry that was found, which doesn't hold the entry's block.
 struct DirectoryEntry {
   uint32_t inode_index;
   FileTypeCode type;  // kUnknownType when only the inode tells
@@ -45,7 +45,7 @@ class EntryScan {
             uint64_t end = UINT64_MAX);
 
   bool Next(bool skip_dots);  // false at the end
-  bool NextRecord();          // the same over free and hidden ones too
+  bool NextRecord();          // passes over nothing
   // These tell of the entry that the scan stands on.
   const EntryHeader& Header() const { return *header_; }
   std::string_view Name() const { return NameOf(Header()); }
@@ -59,12 +59,12 @@ class EntryScan {
 
   ExtfsDriver& driver_;
   const InodeRef directory_;
-  const uint64_t end_;  // a block, as the next one
+  const uint64_t end_;  // the block before which the walk ends
   uint64_t next_block_;
   FileSystemBufferHolder::BufferRef block_;
   const EntryHeader* header_ = nullptr;
   uint32_t offset_ = 0;
-  uint32_t next_offset_;  // in the same block, or its end
+  uint32_t next_offset_;  // of the next entry in the block, or the block's end
   bool is_checked_ = false;
 };
 
@@ -112,22 +112,24 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   std::optional<DirectoryEntry> FindEntry(std::string_view name);
   std::optional<DirectoryEntry> FindEntry(const file_identifier& id);
   std::optional<DirectoryEntry> ScanBlock(std::string_view name, uint64_t block);
-  bool LearnNames();  // those of the next block; false at the end
-  // Raises kFileNotFound when there is none.
+  // Notes where the names in the next block lie. False when all blocks are known.
+  bool LearnNames();
+  // Raises kFileNotFound when no entry has the name.
   DirectoryEntry GetEntry(const std::u16string& name);
-  // The one that a cursor over this directory stands on.
+  // Finds the entry that a cursor over this directory stands on.
   DirectoryEntry GetEntry(FileSystemDriver::IteratorObject* entry);
   uint64_t SubdirectoryId(const DirectoryEntry& entry);
   FilePtr OpenEntry(const DirectoryEntry& entry);
 
-  // A free entry with room for the name, which must be a new one; or the entry that gives up its
-  // own name for it.
+  // Returns a free entry with room for the name, which must be a new one. It may also be the place
+  // of the entry that is renamed.
   EntryPlace InsertEntry(const std::string& name, const EntryPlace* renamed = nullptr);
   EntryPlace FindRoom(uint32_t length);
   EntryPlace SplitRecord(EntryPlace place);
   void FillEntry(EntryPlace& place, const std::string& name, const ExtfsInode& inode);
   void ClearEntry(EntryPlace& place);
-  EntryPlace PlaceOf(const DirectoryEntry& entry);  // to change it
+  // Checks the entry's block before the entry changes there.
+  EntryPlace PlaceOf(const DirectoryEntry& entry);
   void DropIndex();
   InodeRef CreateInode(const std::string& name, const NewInode& what,
                        const std::string& target = {});
@@ -138,9 +140,9 @@ class ExtfsDirectory : public FileSystemDriver::DirectoryObject {
   ExtfsDriver& driver_;
   const InodeRef inode_;
 
-  // Without an index on the disk. Blocks are known from the first one on.
-  DirectoryNames names_;        // by their places in the directory, in bytes
-  std::vector<uint32_t> room_;  // no record in a known block has more
+  // What is known of a directory that has no index on the disk, from its first block on.
+  DirectoryNames names_;        // and where they lie, in bytes from the directory's start
+  std::vector<uint32_t> room_;  // by block: none of its records has more to spare
 };
 
 }  // namespace extfs

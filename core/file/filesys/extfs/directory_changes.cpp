@@ -38,13 +38,13 @@ void WriteEntry(const ExtfsDriver& driver, EntryHeader& entry, std::string_view 
   memcpy(&entry + 1, name.data(), name.size());
 }
 
-// The bytes for a new record, in the same place or behind the entry.
+// Counts the bytes for a new record, in the place of a free entry or behind one in use.
 uint32_t RoomIn(const EntryHeader& header) {
   if (header.inode == 0) return header.type == kEntryTail ? 0 : header.Length();
   return header.Length() - std::min(header.Length(), RecordSize(header.name_length));
 }
 
-// The number of a new inode, free again unless it's kept.
+// The number of a new inode. It becomes free again unless Keep is called.
 class AllocatedInode {
  public:
   explicit AllocatedInode(ExtfsDriver& driver)
@@ -184,12 +184,16 @@ InodeRef ExtfsDirectory::CreateInode(const std::string& name, const NewInode& wh
     WriteEntry(driver_, dot_dot, "..", *inode_);
     dot_dot.SetLength(length - RecordSize(1));
     CommitBuffer(driver_, *inode, block);
-    inode_->IncLinkCount();
-    driver_.GetInodeAllocator().CountDirectory(number.Index(), 1);
   }
-  inode->IncLinkCount();
-  number.Keep();
-  FillEntry(place, name, *inode);
+  driver_.Complete([&] {
+    if (directory) {
+      inode_->IncLinkCount();
+      driver_.GetInodeAllocator().CountDirectory(number.Index(), 1);
+    }
+    inode->IncLinkCount();
+    number.Keep();
+    FillEntry(place, name, *inode);
+  });
   return inode;
 }
 
@@ -246,8 +250,10 @@ void ExtfsDirectory::CreateHardLink(const std::u16string& new_name, DirectoryObj
   const std::string stored = ToStoredName(new_name);
   EntryPlace place = InsertEntry(stored);
   driver_.WriteBeforeLosers(place.block);  // the old name may go
-  inode->IncLinkCount();
-  FillEntry(place, stored, *inode);
+  driver_.Complete([&] {
+    inode->IncLinkCount();
+    FillEntry(place, stored, *inode);
+  });
 }
 
 InodeRef ExtfsDirectory::OpenToRemove(const DirectoryEntry& entry, bool directory) {

@@ -37,7 +37,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void GetVolumeLabel(char16_t* buffer, uint32_t units) override;
   bool CanBackup() override { return true; }
   void PrepareToWrite() override;
-  // Inodes, then the groups' descriptors, then the superblock.
+  // Brings the inodes into the cache, then the groups' descriptors, then the superblock.
   void FlushMetadata() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
   void WriteBack() override;
@@ -60,21 +60,22 @@ class ExtfsDriver : public FileSystemDriverPosix {
   uint32_t InodeSize() const { return inode_size_; }
   uint32_t ReservedInodes() const;
 
-  // A number whose high half counts only with the 64-bit feature.
+  // Joins the halves of a number, whose high one counts only with the 64-bit feature.
   uint64_t Join(uint32_t low, uint32_t high) const {
     return Is64Bit() ? uint64_t(high) << 32 | low : low;
   }
 
-  // Blocks outside the volume raise "The file is corrupted.", here and below.
+  // Raises "The file is corrupted." for blocks outside the volume, as all that takes blocks does.
   void CheckBlocks(uint64_t block, uint64_t count) const;
-  // Those where the volume keeps its groups do so too. Damaged maps and bitmaps offer them to
-  // files.
-  void CheckFileBlocks(uint64_t block, uint64_t count);
-  // With `no_read` for a caller who overwrites all of it at once.
+  // Checks blocks that are about to change, and refuses also those where the volume keeps its
+  // groups: damaged maps and bitmaps offer them to files.
+  void CheckFileBlocks(uint64_t block, uint64_t count) const;
+  // The block through the cache. `no_read` is for a caller who overwrites all of it at once.
   BufferRef GetBlockBuffer(uint64_t block, bool no_read = false);
-  // `size` bytes that begin `offset` bytes into the block and may run on through the next ones.
+  // Reads `size` bytes, which begin `offset` bytes into the block and may run on through the next.
   void ReadBlockBytes(void* to, uint64_t block, uint64_t offset, uint64_t size);
-  // What lies `filled` bytes behind the start of the block, or further, counts as zeros.
+  // Writes such bytes. What lies `filled` bytes behind the start of the block, or further, counts
+  // as zeros until then.
   void WriteBlockBytes(const void* from, uint64_t block, uint64_t offset, uint64_t size,
                        uint64_t filled);
   void ZeroBlocks(uint64_t block, uint64_t count);
@@ -90,8 +91,8 @@ class ExtfsDriver : public FileSystemDriverPosix {
   // kept free for more of them.
   uint32_t CountDescriptorBlocks(uint32_t group) const;
   const GroupDescriptor& GetGroupDescriptor(uint32_t group) const;
-  GroupDescriptor& SetGroupDescriptor(uint32_t group);  // to change it
-  // A figure of a descriptor, whose high half counts only with the 64-bit feature.
+  GroupDescriptor& SetGroupDescriptor(uint32_t group);  // for a change
+  // These join and part the halves of a descriptor's figure in the same way.
   uint32_t JoinCount(uint16_t low, uint16_t high) const {
     return Is64Bit() ? high << 16 | low : low;
   }
@@ -102,15 +103,15 @@ class ExtfsDriver : public FileSystemDriverPosix {
 
   InodeRef OpenInode(uint64_t index) { return inodes_.Open(index); }
   ExtfsInodeCache& Inodes() { return inodes_; }
-  // The block that holds the inode's record, and where in it.
+  // Returns the block that holds the inode's record, and the record's offset there.
   BufferRef GetInodeData(uint64_t index, uint32_t& offset);
   bool IsInodeExcluded(uint32_t index) const;
   uint32_t InodeChecksumSeed(uint32_t index, uint32_t generation) const;
   InodeLocationProcessor& GetLocationProcessor(uint32_t inode_flags);
 
-  // The file that is open for the inode, or null.
+  // Returns the file that is open for the inode, or null.
   ExtfsFile* FindFileObject(uint32_t inode_index) const;
-  // The same, or a new one.
+  // Returns the file that is open for the inode, or opens it.
   boost::intrusive_ptr<ExtfsFile> GetFileObject(const InodeRef& inode);
   void ForgetFileObject(uint32_t inode_index) { open_files_.erase(inode_index); }
 
@@ -121,6 +122,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   void ReadGeometry();
   void CheckCounts() const;
   void ReadGroupDescrs();
+  void CollectGroupBlocks();
   uint64_t GetDescriptorBlock(uint32_t index) const;
   bool HasSuperBlockCopy(uint64_t group) const;
   uint16_t GroupDescChecksum(uint32_t group) const;
@@ -144,7 +146,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   uint32_t descriptor_size_ = 0;
   uint32_t descriptors_together_ = 0;   // blocks of them that follow the superblock
   std::vector<uint8_t> descriptors_;    // of all groups
-  std::vector<BlockRun> group_blocks_;  // no file's, ascending; empty until something is written
+  std::vector<BlockRun> group_blocks_;  // no file's, ascending; known before the first change
   resizer::Bitmap changed_groups_;
   bool super_changed_ = false;
   bool marked_in_use_ = false;

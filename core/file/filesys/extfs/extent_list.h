@@ -14,7 +14,7 @@ struct BlockRun {
 };
 
 // The blocks that a file gives up. On a damaged volume a map can name blocks that there aren't, or
-// one of them many times: "The file is corrupted.".
+// one of them many times: that raises "The file is corrupted.".
 class ExtentList {
  public:
   // Takes at most so many blocks in all.

@@ -15,7 +15,7 @@ using BufferRef = FileSystemBufferHolder::BufferRef;
 
 constexpr uint32_t kMostDepth = 15;
 
-// The node that fills a piece of memory of this size.
+// Checks the node that fills a piece of memory of this size.
 const ExtentHeader& ValidateHeader(const void* node, uint32_t size) {
   const auto& header = *static_cast<const ExtentHeader*>(node);
   Require(header.magic == kExtentMagic && header.count <= header.limit, kHere.At());
@@ -24,7 +24,7 @@ const ExtentHeader& ValidateHeader(const void* node, uint32_t size) {
   return header;
 }
 
-// The bytes up to the node's checksum.
+// Counts the bytes up to the node's checksum.
 uint32_t SizeOf(const ExtentHeader& header) {
   return uint32_t(sizeof(header) + header.limit * sizeof(Extent));
 }
@@ -44,7 +44,7 @@ Entry* Entries(ExtentHeader& header) {
   return reinterpret_cast<Entry*>(&header + 1);
 }
 
-// How many entries begin at or before the block.
+// Counts the entries that begin at or before the block.
 template <class Entry>
 uint32_t CountUpTo(std::span<const Entry> entries, uint64_t block) {
   const auto next =
@@ -160,7 +160,7 @@ class ExtentsTree {
   // Puts an extent behind all others into a leaf of its own, so that full ones stay full, and
   // counts so many blocks `more`. False when the tree had to become higher first.
   bool AppendLeaf(const Extent& extent, uint64_t more);
-  // Puts others in place of some of the leaf's extents. There must be room for them.
+  // Puts other extents in place of the leaf's from `from` to before `to`. There must be room.
   void Replace(uint32_t from, uint32_t to, const std::vector<Extent>& extents);
 
  private:
@@ -208,7 +208,7 @@ ExtentHeader& ExtentsTree::Change(Node& node) const {
   return const_cast<ExtentHeader&>(*node.header);
 }
 
-// The level below the lowest node, above the leaf, that isn't full. 0 if all are.
+// Returns the level below the lowest node, above the leaf, that isn't full, or 0 if all are.
 size_t ExtentsTree::FindRoom() const {
   size_t level = nodes_.size() - 1;
   while (level != 0 && nodes_[level - 1].header->count == nodes_[level - 1].header->limit) --level;
@@ -223,7 +223,7 @@ void ExtentsTree::MakeRoom() {
   }
 }
 
-// A new node. Its entries may be those of an index, which are as long.
+// Makes a new node. Its entries may be those of an index, which are as long.
 void ExtentsTree::FillNode(const AllocatedBlocks& block, uint32_t depth,
                            std::span<const Extent> entries) const {
   auto node = driver_.GetBlockBuffer(block.Run().block, true);
@@ -312,7 +312,7 @@ void ExtentsTree::Replace(uint32_t from, uint32_t to, const std::vector<Extent>&
   leaf.count = uint16_t(leaf.count - (to - from) + extents.size());
   CommitNode(driver_, inode_, nodes_.back().buffer);
 
-  // A key is the first block below it.
+  // An index entry's key is the first block of the file below it.
   for (size_t level = nodes_.size() - 1; level != 0; --level) {
     const auto first = Entries<ExtentIndex>(*nodes_[level].header)[0].first;
     Node& parent = nodes_[level - 1];

@@ -4,7 +4,7 @@
 
 namespace extfs {
 
-// An open plain file. The driver keeps a register of them.
+// An open plain file. The driver keeps a register of all that are open.
 class ExtfsFile : public FileSystemDriver::FileObject {
  public:
   ExtfsFile(ExtfsDriver& driver, const InodeRef& inode) : driver_(driver), inode_(inode) {}

@@ -133,7 +133,7 @@ struct GroupDescriptor {
 };
 static_assert(sizeof(GroupDescriptor) == 64 && offsetof(GroupDescriptor, checksum) == 0x1E);
 
-// Only with checksums of groups or of all metadata. The bitmap was never written.
+// Tells of a bitmap that was never written, where groups or all metadata have checksums.
 enum GroupFlag : uint16_t {
   kNoInodeBitmap = 0x1,
   kNoBlockBitmap = 0x2,
@@ -195,9 +195,10 @@ struct AttributeHeader {
 };
 static_assert(sizeof(AttributeHeader) == 32);
 
-inline constexpr uint32_t kAttributeMagic = 0xEA020000;  // also before those in an inode's record
+// Begins such a block, and stands before the attributes in an inode's own record.
+inline constexpr uint32_t kAttributeMagic = 0xEA020000;
 
-// The name follows it. The first one whose first four bytes are 0 ends the entries.
+// One extended attribute, whose name follows it. Four bytes of 0 in place of an entry end them all.
 struct AttributeEntry {
   uint8_t name_length;
   uint8_t name_index;  // what stands before the name
@@ -254,7 +255,7 @@ struct ExtentIndex {
 };
 static_assert(sizeof(ExtentIndex) == 12);
 
-// The name follows it.
+// A directory's entry for a file, whose name follows it.
 struct EntryHeader {
   little_uint32_t inode;   // its number; 0 marks a free entry
   little_uint16_t length;  // up to the next entry
@@ -270,7 +271,7 @@ static_assert(sizeof(EntryHeader) == 8);
 inline constexpr uint32_t kLongestName = 255;
 inline constexpr uint8_t kEntryTail = 0xDE;  // as a type
 
-// May end a block of entries, and looks like a free one.
+// Ends a block of a directory that has a checksum, and looks like a free entry.
 struct EntryTail {
   EntryHeader header;
   little_uint32_t checksum;
@@ -297,14 +298,14 @@ struct IndexEntry {
 };
 static_assert(sizeof(IndexEntry) == 8);
 
-// Takes the place of the first entry's hash, which needs none.
+// Takes the place of the hash in an index block's first entry, which needs none.
 struct IndexLimits {
   little_uint16_t limit;
   little_uint16_t count;
 };
 static_assert(sizeof(IndexLimits) == 4);
 
-// Follows the room for entries.
+// Follows the room for entries in an index block that has a checksum.
 struct IndexTail {
   little_uint32_t unused;
   little_uint32_t checksum;

@@ -28,22 +28,21 @@ void ExtfsDriver::SplitCount(uint32_t count, little_uint16_t& low, little_uint16
   if (Is64Bit()) high = uint16_t(count >> 16);
 }
 
-void ExtfsDriver::CheckFileBlocks(uint64_t block, uint64_t count) {
-  CheckBlocks(block, count);
-  const auto is_before = [](const BlockRun& a, const BlockRun& b) { return a.block < b.block; };
-  if (group_blocks_.empty()) {
-    group_blocks_.push_back({0, super_.first_data_block + 1 + uint64_t(descriptors_together_)});
-    for (uint32_t group = 0; group < group_count_; ++group) {
-      const GroupDescriptor& descriptor = GetGroupDescriptor(group);
-      group_blocks_.push_back({Join(descriptor.block_bitmap, descriptor.block_bitmap_high), 1});
-      group_blocks_.push_back({Join(descriptor.inode_bitmap, descriptor.inode_bitmap_high), 1});
-      group_blocks_.push_back(
-          {Join(descriptor.inode_table, descriptor.inode_table_high), InodeTableBlocks()});
-    }
-    std::sort(group_blocks_.begin(), group_blocks_.end(), is_before);
+void ExtfsDriver::CollectGroupBlocks() {
+  std::vector<BlockRun> runs{{0, super_.first_data_block + 1 + uint64_t(descriptors_together_)}};
+  for (uint32_t group = 0; group < group_count_; ++group) {
+    const GroupDescriptor& descriptor = GetGroupDescriptor(group);
+    runs.push_back({Join(descriptor.block_bitmap, descriptor.block_bitmap_high), 1});
+    runs.push_back({Join(descriptor.inode_bitmap, descriptor.inode_bitmap_high), 1});
+    runs.push_back({Join(descriptor.inode_table, descriptor.inode_table_high), InodeTableBlocks()});
   }
-  const auto next = std::upper_bound(group_blocks_.begin(), group_blocks_.end(),
-                                     BlockRun{block, count}, is_before);
+  std::ranges::sort(runs, {}, &BlockRun::block);
+  group_blocks_ = std::move(runs);
+}
+
+void ExtfsDriver::CheckFileBlocks(uint64_t block, uint64_t count) const {
+  CheckBlocks(block, count);
+  const auto next = std::ranges::upper_bound(group_blocks_, block, {}, &BlockRun::block);
   Require(next == group_blocks_.end() || next->block - block >= count, kHere.At());
   Require(block - next[-1].block >= next[-1].count, kHere.At());
 }
@@ -75,7 +74,7 @@ uint32_t ExtfsDriver::CountDescriptorBlocks(uint32_t group) const {
   if (group / per_block < descriptors_together_) {
     return has_super_block ? 1 + descriptors_together_ + super_.reserved_descriptor_blocks : 0;
   }
-  // The second and the last group that a block describes have copies of it.
+  // The second and the last group that a block of descriptors tells of have copies of it.
   return has_super_block + ((group + 1) % per_block < 3);
 }
 

@@ -16,8 +16,8 @@ constexpr uint8_t kMostLevels = 1;
 
 using BufferRef = FileSystemBufferHolder::BufferRef;
 
-// The place behind the room for entries, which begin at the offset. A block without room for a
-// checksum has none.
+// Returns the checksum's place, behind the room for entries, which begin at the offset. 0 for a
+// block that has no room for one.
 uint64_t FindTail(const BufferRef& block, uint32_t offset) {
   const uint64_t tail = offset + block.At<IndexLimits>(offset).limit * sizeof(IndexEntry);
   return tail + sizeof(IndexTail) <= block.Size() ? tail : 0;

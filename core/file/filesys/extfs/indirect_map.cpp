@@ -76,7 +76,7 @@ void LegacyLocationProcessor::InitBlockMap(InodeRecord& inode) const {
   memset(inode.block_area, 0, sizeof(inode.block_area));
 }
 
-// The blocks up to the end of the last indirect block, or of the inode's own entries.
+// Counts the blocks up to the end of the last indirect block, or of the inode's own entries.
 uint64_t LegacyLocationProcessor::MostAtOnce(uint64_t block) const {
   if (block < kDirectBlocks) return kDirectBlocks - block;
   return PerBlock() - (block - kDirectBlocks) % PerBlock();
@@ -87,7 +87,8 @@ void LegacyLocationProcessor::MapBlocks(ExtfsInode& inode, uint64_t block, const
   if (kind != kFilledBlocks) throw Common::Error(kHere.At(), Common::kNotSupported);
   if (run.block + run.count - 1 > UINT32_MAX) throw Common::Error(kHere.At(), Common::kDiskFull);
   const uint32_t per_block = PerBlock();
-  // As far as the map leads: to the entry, number `at` in the node or the inode, that is 0.
+  // This follows the map as far as it leads, to an entry that is 0: number `at` in the node or in
+  // the inode.
   auto [at, span, index] = GetPath(block, per_block);
   FileSystemBufferHolder::BufferRef node;
   for (uint32_t level = 0; span > 1; ++level) {

@@ -33,7 +33,7 @@ ExtfsInode::ExtfsInode(ExtfsDriver& driver, uint64_t index)
   reinterpret_cast<InodeRecord&>(bytes_[0]).links -= old_names;
 }
 
-// A directory's count isn't one of names.
+// A directory's links aren't its names.
 uint16_t ExtfsInode::CountOldNames() const {
   return GetFileType() == kDirectory ? 0 : driver_.Inodes().CountOldNames(index_);
 }
@@ -124,7 +124,7 @@ void ExtfsInodeCache::AddOldName(uint32_t index) {
   count = std::min<uint16_t>(count + 1, kMost);
 }
 
-// One by one: where an inode can't be read, the table goes on counting them.
+// Each inode is done by itself: where one can't be read, the table goes on counting its old names.
 void ExtfsInodeCache::ForgetOldNames() {
   while (!old_names_.empty()) {
     const uint32_t index = old_names_.begin()->first;

@@ -12,7 +12,7 @@
 
 namespace extfs {
 
-inline constexpr uint32_t kDefaultPermissions = 0xF000;  // those usual for the type
+inline constexpr uint32_t kDefaultPermissions = 0xF000;  // stands for those usual for the type
 
 // What a new inode begins with.
 struct NewInode {
@@ -28,9 +28,9 @@ struct NewInode {
 // least as long as an InodeRef to it. Changes are kept here until WriteBack.
 class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public InodeFields {
  public:
-  // Only the cache makes them. Raises kOpenFailed for an inode that no directory names.
+  // Reads an inode, for the cache alone. Raises kOpenFailed for one that no directory names.
   ExtfsInode(ExtfsDriver& driver, uint64_t index);
-  // A new one for the directory given, without links yet.
+  // Makes a new inode for the directory given, without links yet.
   ExtfsInode(ExtfsDriver& driver, uint64_t index, const InodeFields& parent, const NewInode& what);
 
   uint32_t Index() const { return index_; }
@@ -38,9 +38,10 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
   PathCache& Path() { return path_; }
   std::string GetSymbolicLinkTarget();  // of a link only
 
-  // Where the data lie, from this block of the file on.
+  // Tells where the data lie from this block of the file on.
   FileRun Lookup(uint64_t block) { return Map().Lookup(*this, block); }
-  // A block of the data through the cache, not checked yet. A hole is a fault.
+  // Reads a block of the data through the cache, and leaves its checks to the caller. A hole is a
+  // fault.
   FileSystemBufferHolder::BufferRef GetBlock(uint64_t block);
 
   // --- Changes
@@ -50,39 +51,40 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
     return *reinterpret_cast<InodeRecord*>(bytes_.data());
   }
   void WriteBack();
-  // Puts a deleted one into the table, for a file that was removed or never had a name.
+  // Writes a deleted inode into the table, for a file that was removed or never had a name.
   static void WriteDeleted(ExtfsDriver& driver, uint32_t index);
 
   // Raises kSeekFailed for more bytes than the file can have, here or under Linux.
   void CheckSize(uint64_t size) const;
   void SetSize(uint64_t size);
-  // What comes to the file reads as zeros, and nothing stays behind a new end.
+  // Gives the file this size. What comes to it reads as zeros, and nothing stays behind a new end.
   void Truncate(uint64_t size);
-  // Makes a hole of these blocks of the file. One that reaches its end takes all behind it along.
+  // Makes a hole of these blocks of the file. A hole that reaches the file's end takes along all
+  // that lies behind it.
   void Free(uint64_t first, uint64_t count);
 
-  // Free blocks to fill, at most `wanted`, for the hole that begins with the file's block given.
+  // Takes free blocks, at most `wanted`, for the hole that begins with this block of the file.
   AllocatedBlocks Allocate(uint64_t block, uint64_t wanted);
-  // Puts them there. Blocks that weren't filled go on reading as zeros; raises kNotSupported where
-  // a map can't say so.
+  // Puts these blocks into the hole. Those that weren't filled go on reading as zeros; raises
+  // kNotSupported where a map can't say so.
   void MapBlocks(uint64_t block, AllocatedBlocks& taken, bool are_filled = true);
-  // The same for a hole's own blocks, where they lie.
+  // The same for blocks that the hole has already, where they lie.
   void MapUnwritten(uint64_t block, const BlockRun& filled);
   void SetBlockCount(uint64_t count);  // see GetBlockCount
 
-  // Raises kCreateFailed when there is no room for one more.
+  // Raises kCreateFailed when the inode can't have one more link.
   void CheckLinkCount() const;
   void IncLinkCount();
-  void DecLinkCount();  // of a directory, for one below it
-  void LoseName();      // after another name has taken its place, or is left
+  void DecLinkCount();  // a directory's, when one below it goes
+  void LoseName();      // for a file that keeps another name, or gets one
   // Takes one name away, and with the last one all that the inode has. Calls `clear_entry`, which
   // can't fail, as soon as nothing else can keep the file from going.
   void Remove(const std::function<void()>& clear_entry);
 
   // Takes milliseconds since 1970. What the record can't hold becomes the nearest that it can.
   void SetTimes(int64_t modification, int64_t creation, int64_t access);
-  void MarkChanged();   // now: the inode itself
-  void MarkModified();  // now: the data too
+  void MarkChanged();   // sets the time of the inode's change to now
+  void MarkModified();  // and that of the data's too
   void SetPermissions(uint32_t permissions);
   void SetOwner(uint32_t user, uint32_t group);
   void SetSymbolicLinkTarget(const std::string& target);  // raises kCreateFailed for a bad one
@@ -105,13 +107,13 @@ class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public Ino
 
 using InodeRef = boost::intrusive_ptr<ExtfsInode>;
 
-// Keeps the inodes in use, and up to 32 with those that were lately.
+// Keeps the inodes in use, and with them others that were in use lately, up to 32 in all.
 class ExtfsInodeCache {
  public:
   explicit ExtfsInodeCache(ExtfsDriver& driver) : driver_(driver) {}
   InodeRef Open(uint64_t index);
   InodeRef Create(uint64_t index, const InodeFields& parent, const NewInode& what);
-  // One that can't be written stays changed and stops none of the others.
+  // Writes all that have changed. One that can't be written stays so, and stops none of the others.
   void WriteBackAll();
   // Forgets an inode without names, which has nothing to write.
   void Drop(const ExtfsInode& inode) { inodes_.erase(inode.Index()); }
@@ -123,7 +125,7 @@ class ExtfsInodeCache {
   uint16_t CountOldNames(uint32_t index) const;
   void AddOldName(uint32_t index);
   void ForgetOldNames(uint32_t index) { old_names_.erase(index); }
-  void ForgetOldNames();  // of all; the inodes have changed then
+  void ForgetOldNames();  // those of all inodes, which count as changed then
 
  private:
   void Trim();

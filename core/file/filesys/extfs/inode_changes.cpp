@@ -16,7 +16,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/inode_changes"};
 
 constexpr uint32_t kMostLinks = 32000;
 constexpr uint32_t kMostLinksExt4 = 65000;
-constexpr uint32_t kUncounted = 1;  // a directory's, when there are more
+constexpr uint32_t kUncounted = 1;  // stands for more links than a directory can count
 
 // What new inodes take over from the directory's flags.
 constexpr uint32_t kDirectoryFlags = 0x6201C4CF;
@@ -341,7 +341,7 @@ void ExtfsInode::SetOwner(uint32_t user, uint32_t group) {
   MarkChanged();
 }
 
-// Those that leave room for a terminator lie in the record.
+// A target that leaves room for a terminator there lies in the inode's record.
 void ExtfsInode::SetSymbolicLinkTarget(const std::string& target) {
   if (target.empty() || target.size() >= driver_.BytesPerBlock()) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);

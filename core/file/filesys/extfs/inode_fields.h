@@ -42,7 +42,7 @@ class InodeFields {
   int64_t GetAccessTime() const;
   int64_t GetCreationTime() const;  // 0 when the record has no room for it
 
-  // What follows the fields: perhaps extended attributes.
+  // Returns what follows the record's fields: perhaps extended attributes.
   std::span<const uint8_t> GetInlineAttributes() const;
 
  protected:

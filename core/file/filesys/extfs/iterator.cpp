@@ -32,7 +32,7 @@ bool ExtfsBaseIterator::Next() {
   throw Common::Error(kHere.At(), Common::kNotSupported);
 }
 
-// The directory's block, the stored name and four zero bytes.
+// The identifier holds the number of the directory's block, the stored name and four zero bytes.
 std::unique_ptr<file_identifier> ExtfsBaseIterator::GetIdentifier() {
   const little_uint32_t block(entry_.block);
   std::string data(reinterpret_cast<const char*>(&block), sizeof(block));

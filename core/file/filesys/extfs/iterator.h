@@ -52,7 +52,7 @@ class ExtfsBaseIterator : public FileSystemDriver::IteratorObject {
 // Walks a whole directory.
 class ExtfsIterator : public ExtfsBaseIterator {
  public:
-  // The scan stands on the first entry.
+  // Takes a scan that stands on the first entry.
   ExtfsIterator(ExtfsDriver& driver, uint64_t directory_id, EntryScan scan)
       : ExtfsBaseIterator(driver, directory_id, scan.Entry()), scan_(std::move(scan)) {}
 

@@ -57,14 +57,14 @@ class InodeLocationProcessor {
   virtual ~InodeLocationProcessor() = default;
 
   virtual uint64_t GetMaxBlocks() const = 0;  // that a file can have
-  // For an inode with data, a place to sort files by, since the map itself may lie there.
+  // Returns a place to sort files by, of an inode with data: the map itself may lie there.
   virtual uint64_t GetFirstBlock(const InodeRecord& inode) const = 0;
-  // The run that begins with the file's block given. Past the last one that a map can hold,
-  // kSeekFailed is raised.
+  // Finds the run that begins with this block of the file. Raises kSeekFailed past the last block
+  // that a map can hold.
   virtual FileRun Lookup(ExtfsInode& inode, uint64_t block) = 0;
 
   virtual void InitBlockMap(InodeRecord& inode) const = 0;
-  // How many blocks can enter the map in one step from this one on.
+  // Tells how many blocks can enter the map in one step from this one on.
   virtual uint64_t MostAtOnce(uint64_t block) const = 0;
   // Puts the run in place of a hole, or of a part of it, and counts its blocks if they are new.
   virtual void MapBlocks(ExtfsInode& inode, uint64_t block, const BlockRun& run,

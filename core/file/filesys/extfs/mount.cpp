@@ -109,7 +109,7 @@ uint32_t ExtfsDriver::ReservedInodes() const {
   return super_.revision ? super_.first_inode - 1 : kReservedInodes;
 }
 
-// What a damaged superblock shows by figures that can't be.
+// Refuses a damaged superblock by figures that can't be.
 void ExtfsDriver::CheckCounts() const {
   const uint32_t reserved = ReservedInodes();
   Require(reserved >= kReservedInodes && reserved < super_.inodes_count, kHere.At());
@@ -134,7 +134,7 @@ void ExtfsDriver::ReadGroupDescrs() {
 
   const uint64_t size = uint64_t(blocks) * block_size_;
   if (size > INT32_MAX) AllocationGuard::NewHandlerImpl();
-  // The last one may be short, and is still seen as a whole one.
+  // The last descriptor may be short, and is still read as a whole one.
   descriptors_.resize(size + sizeof(GroupDescriptor));
   ReadBlockBytes(descriptors_.data(), super_.first_data_block + 1, 0,
                  uint64_t(descriptors_together_) * block_size_);

@@ -6,7 +6,8 @@
 namespace extfs {
 namespace {
 
-// Four bytes a word, the first one highest. Where the name ends, its length fills the rest.
+// Packs four bytes into a word, the first one highest. Behind the name's end its length fills the
+// rest.
 void PackName(std::string_view name, bool unsigned_bytes, uint32_t* words, size_t count) {
   const uint32_t length = uint32_t(name.size());
   const uint32_t padding = length * 0x01010101;

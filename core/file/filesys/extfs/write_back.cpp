@@ -18,6 +18,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/write_back"};
 void ExtfsDriver::PrepareToWrite() {
   if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
   FileSystemDriver::PrepareToWrite();
+  CollectGroupBlocks();
   if (!(super_.state & kUnmounted)) return;
   SetState(super_.state & ~kUnmounted);
   marked_in_use_ = true;
@@ -70,7 +71,7 @@ void ExtfsDriver::WriteGroupDescrs() {
       }
       SetGroupDescriptor(group).checksum = GroupDescChecksum(group);
       BufferRef block = GetBlockBuffer(GetDescriptorBlock(group / per_block));
-      memcpy(block.Change(kWriteFirst) + group % per_block * descriptor_size_,
+      memcpy(block.Change(kWriteInodes) + group % per_block * descriptor_size_,
              &GetGroupDescriptor(group), descriptor_size_);
       changed_groups_.Set(group, false);
     });

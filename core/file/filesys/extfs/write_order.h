@@ -10,15 +10,17 @@ namespace extfs {
 
 using WriteOrder = FileSystemDriver::WriteOrder;
 
-// The data of files, new blocks, and what the groups keep of their space go first. Then follow:
-// New inodes, and all that inodes say.
+// The data of files, new blocks and bitmaps that show more in use go first. Then follow inodes, new
+// ones and all that they say, and the descriptors of groups: a check reads all inodes that these
+// count as used, where the table may have held old bytes before.
 inline constexpr WriteOrder kWriteInodes{WriteOrder(32)};
-// Blocks of maps and directories, which then lead to what is there, and bitmaps that show less in
-// use, since the inodes that had it are gone then. And at the end the blocks of directories that an
-// entry has left for another block.
+// Then come blocks of maps and directories, which lead to what is there by then, and bitmaps that
+// show less in use, since the inodes that had it are gone. Blocks of directories that an entry has
+// left for another block come at the end.
 static_assert(kWriteInodes < FileSystemDriver::kWriteNormally);
 
-// What is freed later. Inodes first: the disk must forget them before others take their blocks.
+// What is freed later. Inodes are the first: the disk must forget them before others take their
+// blocks.
 enum FreedKind : uint32_t { kFreedInodes, kFreedBlocks };
 
 }  // namespace extfs

@@ -59,6 +59,7 @@ for type in ext2 ext4; do
   show cat f | cmp - expected
 done)-"},
 
+    // Nothing shows behind the end of a file either, where a longer one would.
     {"ShowNoOldContents", R"-(
 yes PATTERN | head -c 5M > old; echo short > new
 for type in ext2 ext4; do
@@ -75,12 +76,9 @@ resize f 158000
 mkdir directory
 symlink link $(printf 'x%.0s' $(seq 70))" | change
   [ $(show cat f | tr -d '\0' | tr '\n' -) = short-short- ]
-#Behind the end of a file nothing shows either, but a longer one would.
-  for file in f directory link;
-do show cat $file; done > shown
+  for file in f directory link; do show cat $file; done > shown
   printf 'sif f size 159744\nsif link size 4095\n' | edit
-  for file in f directory link;
-do show cat $file; done >> shown
+  for file in f directory link; do show cat $file; done >> shown
   ! grep -q PATTERN shown
 done)-"},
 
@@ -164,50 +162,6 @@ for options in '-t ext2' '-t ext4' '-t ext4 -O ^metadata_csum'; do
   printf 'remove b\nput a tree/a\nput b tree/b' | change
   free_counts | cmp - before
 done)-"},
-
-    // Who changes a volume after a power cut, before its check, finds no blocks free that a file
-    // still has.
-    {"FreeBlocksAfterTheirInode", R"-(
-seq 3000 > old; seq 2000 > new; done=
-make -t ext2 -b 1024 image 4M
-echo write old old | edit
-for n in $(seq 99); do
-  cp image cut
-  printf 'remove\told\nflush\n' | volume change --fail $n+ cut 2> log && done=1
-  printf 'put\tnew\tnew\n' | volume change cut
-  e2fsck -fy cut > log 2>&1 || [ $? = 1 ]
-  [ $(grep -c Multiply log) = 0 ]
-  [ ! "$done" ] || break
-done)-"},
-
-    // A group's descriptor says that inodes are in use before the table has them.
-    {"KeepFilesBesideOldBytes", R"-(
-seq 999999 | head -c 8M > image; seq 900 > old
-make -t ext4 -b 4096 -E nodiscard image
-seq -f 'put old%g old' 6 | change
-for n in $(seq 99); do
-  cp image cut
-  { seq -f 'put new%g /dev/null' 15; echo flush; } | tr ' ' '\t' |
-    volume change --fail $n+ cut 2> log && break
-  e2fsck -fy cut > log 2>&1 || [ $? = 1 ]
-  volume read cut old6 | cmp - old
-done
-[ $n -gt 4 ])-"},
-
-    // For a moment the disk shows both names of a file that moves. Without a check, a job that is
-    // repeated then takes one of them away.
-    {"RepeatAMoveAfterAPowerCut", R"-(
-seq 900 > old
-make -t ext4 -b 1024 image 4M
-printf 'mkdir from\nmkdir to\nput from/file old' | change
-printf 'rename\tfrom/file\tto/file\nflush\n' > move
-for n in $(seq 99); do
-  cp image cut
-  volume change --fail $n+ cut < move 2> log && break
-  volume change cut < move 2> log || grep -q 'not exist' log
-  volume read cut to/file | cmp - old
-done
-[ $n -gt 4 ])-"},
 
     {"WriteOnceForManyDirectories", R"-(
 make -t ext4 -b 1024 image 4M

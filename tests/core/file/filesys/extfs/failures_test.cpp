@@ -2,80 +2,15 @@
 
 #include "tests/core/file/filesys/extfs/extfs_volume.h"
 
-// Disks that fail, callers that ask for what can't be, and volumes that are damaged.
+// Callers that ask for what can't be, and volumes that are damaged.
 
 namespace {
 
-constexpr char kTree[] = R"(
-mkdir -p tree/dir/below; touch $(seq -f tree/dir/%0100g 20)
-seq 9000 > tree/old; seq 8000 > tree/kept; seq 3000 > tree/new; ln -s new tree/link
-make -t ext4 -b 1024 -J size=1 -d tree image 4M
-e2fsck -fyD image > log 2>&1 || [ $? = 1 ])";
-
-uint32_t Flush(rio_dir& root) {
-  ioctl_request request{RequestCode("DMNT")};
-  root.IOCTL(&request);
-  return root.TakeError().Code();
-}
-
-// The first failure that it's told of.
-uint32_t ChangeAll(rio_dir& root) {
-  uint32_t first = 0;
-  const auto tell = [&](uint32_t code) {
-    if (!first) first = code;
-  };
-  const std::string data(20'000, 'x');
-  const std::unique_ptr<rio_file> file(root.Create(u"dir/file", false));
-  tell(root.TakeError().Code());
-  if (file) {
-    file->Write(data.data(), uint32_t(data.size()));
-    file->Flush();
-    tell(file->TakeError().Code());
-  }
-  root.Rename(u"new", u"old");
-  tell(root.TakeError().Code());
-  root.Rename(u"dir/below", u"moved");
-  tell(root.TakeError().Code());
-  tell(Flush(root));
-  return first;
-}
-
-TEST(ExtfsFailures, AreToldForEachRefusedWrite) {
-  const ExtfsVolume sound(kTree);
-  size_t refused = 0;
-  for (uint32_t code = 1; code;) {
-    ExtfsVolume volume = sound;
-    volume.disk.RefuseWrite(++refused);
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      code = ChangeAll(*root);
-      EXPECT_EQ(Flush(*root), 0u) << "the disk has recovered";
-    }
-    EXPECT_NO_THROW(volume.Check()) << refused;
-  }
-  EXPECT_GT(refused, 10u);
-}
-
-// Its own system knows that a check is due, and then what nobody touched is whole.
-TEST(ExtfsFailures, LeaveWhatACheckCanRepair) {
-  const ExtfsVolume sound(kTree);
-  for (size_t refused = 2;; ++refused) {
-    ExtfsVolume volume = sound;
-    volume.disk.RefuseWrite(refused, true);
-    if (ChangeAll(*volume.Mount()) == 0) break;
-    EXPECT_NO_THROW(RunScript(R"(
-cat > image
-{ e2fsck -p image 2> log || true; } | grep -q 'not cleanly unmounted'
-e2fsck -fy image > log 2>&1 || [ $? = 1 ]
-check
-seq 8000 > kept; show cat kept | cmp - kept)",
-                              volume.disk.bytes))
-        << refused;
-  }
-}
-
 TEST(ExtfsFailures, AreToldForWhatCantBe) {
-  ExtfsVolume volume(std::string(kTree) + "\necho mknod fifo p | edit");
+  ExtfsVolume volume(R"(
+mkdir -p tree/dir/below; echo x | tee tree/old > tree/kept; ln -s kept tree/link
+make -t ext4 -b 1024 -d tree image 4M
+echo mknod fifo p | edit)");
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
     const auto code = [&] { return root->TakeError().Code(); };

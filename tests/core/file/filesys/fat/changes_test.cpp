@@ -7,162 +7,14 @@
 #include "core/file/filesys/fat/file.h"
 #include "core/file/filesys/fat/names.h"
 #include "tests/core/file/filesys/fat/fat_volume.h"
-#include "tests/simulated/random_changes.h"
+#include "tests/simulated/volume_access.h"
 
 namespace {
 
-using Simulated::ChangeAll;
-
-// One operation on a small volume, with the disk refusing more or fewer writes.
 constexpr char kTree[] = R"(
     seq 9000 >old; seq 8000 >kept; seq 3000 >new
     mmd -i f.img ::/dir
     mcopy -i f.img old kept new ::/)";
-
-TEST(FatChanges, TellOfEachRefusedWrite) {
-  const FatVolume sound("2M", "-F 12", kTree);
-  FatVolume expected = sound;
-  ASSERT_EQ(ChangeAll(*expected.Mount()), 0u);
-  const auto writes = size_t(std::ranges::count(expected.disk.requests, uint32_t(Fdisk::kWrite),
-                                                &Simulated::Disk::Request::operation));
-  for (size_t refused = 1; refused <= writes; ++refused) {
-    FatVolume volume = sound;
-    volume.disk.RefuseWrite(refused);
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    EXPECT_NE(ChangeAll(*root), 0u) << refused;
-    ioctl_request flush{RequestCode("DMNT")};
-    root->IOCTL(&flush);
-    EXPECT_FALSE(root->HasError()) << "the disk has recovered";
-    const std::string faults = volume.Faults();
-    EXPECT_THAT(faults, testing::Not(testing::HasSubstr("\n  "))) << refused;
-    // What was renamed over is there, or what took its place.
-    EXPECT_EQ(RunFatTools(R"(cat >f.img; seq 9000 >before; seq 3000 >after
-                             mcopy -i f.img ::/old now; cmp -s now before || cmp now after)",
-                          volume.disk.bytes),
-              "");
-  }
-}
-
-// Changes a copy of the volume, and calls `check` with what the disk holds after each write.
-template <class Change, class Check>
-void CutPower(const FatVolume& before, Change&& change, Check&& check) {
-  FatVolume volume = before;
-  volume.disk.logs_writes = true;
-  change(*volume.Mount());
-  Simulated::CutPower(before.disk, volume.disk.log, [&](const auto& disk, size_t write) {
-    SCOPED_TRACE("after write " + std::to_string(write));
-    FatVolume cut = before;
-    cut.disk.bytes = disk.bytes;
-    check(cut);
-    return !testing::Test::HasFailure();
-  });
-}
-
-// After a power cut the checker knows what to do, and what nobody touched is whole.
-TEST(FatChanges, LeaveWhatACheckCanRepair) {
-  const auto change = [](rio_dir& root) { EXPECT_EQ(ChangeAll(root), 0u); };
-  CutPower(FatVolume("2M", "-F 12", kTree), change, [](const FatVolume& cut) {
-    EXPECT_EQ(RunFatTools(R"(cat >f.img; fsck.fat -a f.img >log || [ $? = 1 ]
-                             fsck.fat -n f.img >log
-                             seq 8000 >kept; mcopy -i f.img ::/kept now; cmp now kept)",
-                          cut.disk.bytes),
-              "");
-  });
-}
-
-// The check must run again where it found a directory under both of its names.
-TEST(FatChanges, LoseNothingThatMovesInAPowerCut) {
-  const FatVolume sound("2M", "-F 12", R"(
-      seq 3000 >file; seq 4000 >below
-      mmd -i f.img ::/empty ::/from ::/to ::/from/dir
-      mcopy -i f.img file ::/from; mcopy -i f.img below ::/from/dir)");
-  const auto change = [](rio_dir& root) {
-    root.RemoveDir(u"empty");
-    const std::string data(20'000, 'x');  // in whose place it comes
-    if (const std::unique_ptr<rio_file> file{root.Create(u"new", false)}) {
-      file->Write(data.data(), uint32_t(data.size()));
-    }
-    root.Rename(u"from/dir", u"to/dir");
-    root.Rename(u"from/file", u"to/file");
-    EXPECT_FALSE(root.HasError());
-  };
-  CutPower(sound, change, [](const FatVolume& cut) {
-    EXPECT_EQ(RunFatTools(R"(cat >f.img
-        for i in 1 2 3; do fsck.fat -a f.img >log || [ $? = 1 ]; done
-        fsck.fat -n f.img >log
-        seq 3000 >file; seq 4000 >below
-        mkdir tree; mcopy -s -n -i f.img ::/ tree
-        find tree -name file -exec cmp -s {} file \; -print -quit | wc -l
-        find tree -name below -exec cmp -s {} below \; -print -quit | wc -l)",
-                          cut.disk.bytes),
-              "1\n1\n");
-  });
-}
-
-// Nobody checks a stick that was pulled out. Its free clusters lie in another part of the table
-// than its files.
-TEST(FatChanges, CanGoOnAfterAPowerCutWithoutACheck) {
-  const FatVolume sound("2500K", "-F 16 -s 1", R"(
-      seq 2000 >log; seq 3000 >shorter; seq 4000 >moved; head -c 2M /dev/zero >rest
-      mmd -i f.img ::/from ::/to; mcopy -i f.img moved ::/from; mcopy -i f.img log shorter rest ::/)");
-  const std::string text(9000, 'x');
-  const auto change = [&](rio_dir& root) {
-    {
-      const std::unique_ptr<rio_file> log(root.Open(updating{}, u"log", false));
-      log->Seek(8893);
-      log->Write(text.data(), uint32_t(text.size()));
-      const std::unique_ptr<rio_file> shorter(root.Open(updating{}, u"shorter", false));
-      shorter->Truncate(100);
-    }
-    root.Rename(u"from/moved", u"to/moved");
-    root.TakeError();  // when it's there already
-    ioctl_request flush{RequestCode("DMNT")};
-    root.IOCTL(&flush);
-    EXPECT_FALSE(root.HasError());
-  };
-  CutPower(sound, change, [&](FatVolume& cut) {
-    const std::unique_ptr<rio_dir> root = cut.Mount();
-    const std::string others(30'000, '!');
-    std::unique_ptr<rio_file>(root->Create(u"other", false))->Write(others.data(), 30'000);
-    change(*root);
-    std::unique_ptr<rio_file>(root->Create(u"another", false))->Write(others.data(), 30'000);
-    const auto read = [&](const char16_t* path) {
-      const std::unique_ptr<ri_file> file(root->Open(path, false));
-      std::string bytes(file ? size_t(file->GetSize()) : 0, ' ');
-      if (file) file->i_file::Read(bytes.data(), uint32_t(bytes.size()));
-      return file && !file->HasError() ? bytes : "can't be read";
-    };
-    EXPECT_TRUE(read(u"other") == others && read(u"another") == others);
-    EXPECT_TRUE(read(u"log") == RunFatTools("seq 2000") + text);
-    EXPECT_TRUE(read(u"to/moved") == RunFatTools("seq 4000"));
-    EXPECT_TRUE(read(u"shorter") == RunFatTools("seq 3000").substr(0, 100));
-  });
-}
-
-// Also where a chain becomes shorter, and then goes on elsewhere.
-TEST(FatChanges, LeaveShortenedFilesReadable) {
-  const FatVolume sound("2M", "-F 12 -s 1",
-                        "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
-  const auto change = [](rio_dir& root) {
-    for (const char16_t* name : {u"one", u"two"}) {
-      std::unique_ptr<rio_file>(root.Open(updating{}, name, false))->Truncate(700);
-    }
-    const std::unique_ptr<rio_file> two(root.Open(updating{}, u"two", false));
-    const std::string more(9000, 'x');
-    two->SeekEnd(0);
-    two->Write(more.data(), uint32_t(more.size()));
-  };
-  const std::string start = RunFatTools("seq 3000 | head -c 700");
-  CutPower(sound, change, [&](FatVolume& cut) {
-    for (const char16_t* name : {u"one", u"two"}) {
-      const std::unique_ptr<ri_file> file(cut.Mount()->Open(name, false));
-      std::string text(size_t(file->GetSize()), ' ');
-      file->i_file::Read(text.data(), uint32_t(text.size()));
-      EXPECT_FALSE(file->HasError());
-      EXPECT_EQ(text.substr(0, 700), start);
-    }
-  });
-}
 
 TEST(FatChanges, ShortenManyFilesWithoutAFlushForEach) {
   FatVolume volume("2M", "-F 12 -s 1", "seq 3000 >one; cp one two; mcopy -i f.img one two ::/");
@@ -187,8 +39,7 @@ TEST(FatChanges, MarkTheVolumeAsInUse) {
     std::unique_ptr<rio_dir> root = volume.Mount();
     root->CreateDir(u"one");
     EXPECT_TRUE(is_marked(volume));
-    ioctl_request flush{RequestCode("DMNT")};
-    root->IOCTL(&flush);
+    EXPECT_EQ(Simulated::Flush(*root), 0u);
     EXPECT_FALSE(is_marked(volume));
     root->CreateDir(u"two");
     EXPECT_TRUE(is_marked(volume));
@@ -204,23 +55,6 @@ TEST(FatChanges, MarkTheVolumeAsInUse) {
     root.reset();
     EXPECT_TRUE(is_marked(volume));
   }
-}
-
-// A firmware doesn't check the volume before it looks for a loader.
-TEST(FatChanges, LeaveAFileUnderTheNameThatAnotherTakes) {
-  const FatVolume sound("2M", "-F 12", R"(
-      seq 3000 >new; seq 9000 >loader
-      mmd -i f.img ::/from ::/to
-      mcopy -i f.img new ::/from; mcopy -i f.img loader ::/to)");
-  const auto change = [](rio_dir& root) {
-    root.Rename(u"from/new", u"to/loader");
-    EXPECT_FALSE(root.HasError());
-  };
-  CutPower(sound, change, [](const FatVolume& cut) {
-    const std::string contents =
-        RunFatTools("cat >f.img; mtype -i f.img ::/to/loader | tail -n 1", cut.disk.bytes);
-    EXPECT_TRUE(contents == "9000\n" || contents == "3000\n") << contents;
-  });
 }
 
 // There's no room for one more name, be it for a moment.
@@ -256,25 +90,6 @@ TEST(FatChanges, LeaveAFileItsNameInAFullDirectory) {
   root->Rename(u"NEW", u"loader");
   EXPECT_EQ(root->TakeError().Code(), Common::kCreateFailed.code);
   EXPECT_EQ(List(*root), "LOADER NEW 1 2 3 4 5 6 7 8 9 10 11 12 13 ");
-}
-
-// What another system has left behind a file's end must not get into the file.
-TEST(FatChanges, LengthenAFileByZerosAlone) {
-  FatVolume sound("2M", "-F 12 -s 4",
-                  "echo text >file; mcopy -i f.img file ::/other; mcopy -i f.img file ::/");
-  const auto place = size_t(sound.Layout().FirstSector(sound.Entry("FILE       ").cluster) * 512);
-  sound.disk.bytes.replace(place + 5, 2043, 2043, '!');
-  const auto change = [](rio_dir& root) {
-    const std::unique_ptr<rio_file> file(root.Open(updating{}, u"file", false));
-    file->Truncate(1000);
-    EXPECT_EQ(file->GetSize(), 1000u);
-  };
-  CutPower(sound, change, [](FatVolume& cut) {
-    const std::unique_ptr<ri_file> file(cut.Mount()->Open(u"file", false));
-    std::string text(size_t(file->GetSize()), ' ');
-    file->i_file::Read(text.data(), uint32_t(text.size()));
-    EXPECT_EQ(text.find('!'), text.npos);
-  });
 }
 
 TEST(FatChanges, RefuseWhatCantBe) {

@@ -5,6 +5,7 @@
 #include "core/resizer/snapshot_emulation.h"
 #include "tests/simulated/disk.h"
 #include "tests/simulated/small_driver.h"
+#include "tests/simulated/volume_access.h"
 
 namespace {
 
@@ -252,11 +253,7 @@ TYPED_TEST(DirectoryHandles, WriteThroughTheCache) {
 }
 
 TYPED_TEST(DirectoryHandles, FlushAllAndTellOfEachFailureOnce) {
-  const auto flush = [&] {
-    ioctl_request request{RequestCode("DMNT")};
-    this->root->IOCTL(&request);
-    return this->root->TakeError().Code();
-  };
+  const auto flush = [&] { return Simulated::Flush(*this->root); };
   std::unique_ptr<rio_file> file(this->root->Open(updating{}, u"note", true));
   file->Write("a", 1);
   this->driver->refuse_file_flush = true;

@@ -6,77 +6,14 @@
 
 #include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
+#include "tests/simulated/volume_access.h"
 
 namespace {
 
+using Simulated::Flush;
+
 uint32_t Code(file_object& object) {
   return object.TakeError().Code();
-}
-
-uint32_t Flush(rio_dir& root) {
-  ioctl_request flush{RequestCode("DMNT")};
-  root.IOCTL(&flush);
-  return Code(root);
-}
-
-// With enough files to need new nodes, and a catalog that grows.
-uint32_t ChangeAll(rio_dir& root) {
-  uint32_t code = 0;
-  const auto keep = [&](uint32_t next) { code = code ? code : next; };
-  root.CreateDir(u"directory");
-  keep(Code(root));
-  for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
-    const std::u16string name = u"directory/" + std::u16string(100, letter);
-    const std::unique_ptr<rio_file> file(root.Create(name.c_str(), false));
-    keep(Code(root));
-    if (!file) continue;
-    file->Write(name.data(), 200);
-    keep(Code(*file));
-  }
-  keep(Flush(root));
-  const std::u16string first = u"directory/" + std::u16string(100, u'a');
-  root.CreateHardLink(u"link", first.c_str());
-  keep(Code(root));
-  root.Remove(first.c_str());
-  keep(Code(root));
-  keep(Flush(root));
-  return code;
-}
-
-TEST(HFSPlusChanges, TellOfEachRefusedWrite) {
-  const HFSPlusVolume empty("2 nodes=4");
-  HFSPlusVolume expected = empty;
-  ASSERT_EQ(ChangeAll(*expected.Mount()), 0u);
-  const auto writes = size_t(std::ranges::count(expected.disk.requests, uint32_t(Fdisk::kWrite),
-                                                &Simulated::Disk::Request::operation));
-  constexpr size_t kOfUnmount = 2;  // which has nobody to tell
-  std::string images;
-  for (size_t refused = 1; refused <= writes - kOfUnmount; refused += 1 + refused / 10) {
-    HFSPlusVolume volume = empty;
-    volume.disk.RefuseWrite(refused);
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      EXPECT_NE(ChangeAll(*root), 0u) << refused << " of " << writes;
-      EXPECT_EQ(Flush(*root), 0u) << "the disk has recovered";
-    }
-    images += volume.disk.bytes;
-  }
-  EXPECT_NO_THROW(RunHFSPlusTools("split -a3 -d -b 2M image; $scripts/check_volume.py x*", images));
-}
-
-TEST(HFSPlusChanges, LeaveAVolumeThatMountsAndAsksForACheckAfterAPowerCut) {
-  const HFSPlusVolume empty("2 nodes=4");
-  for (size_t refused = 1;; ++refused) {
-    HFSPlusVolume volume = empty;
-    volume.disk.RefuseWrite(refused, true);
-    if (ChangeAll(*volume.Mount()) == 0) break;
-    const std::unique_ptr<rio_dir> root = volume.Mount();
-    ASSERT_TRUE(root) << refused;
-    if (volume.disk.bytes == empty.disk.bytes) continue;
-    EXPECT_TRUE(volume.Header().attributes & hfsplus::kInconsistent) << refused;
-    root->CreateDir(u"another");
-    EXPECT_EQ(Code(*root), Common::kReadOnly.code) << refused;
-  }
 }
 
 TEST(HFSPlusChanges, RefuseWhatCantBe) {

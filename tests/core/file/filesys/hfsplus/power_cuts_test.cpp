@@ -1,27 +1,16 @@
 #include <gtest/gtest.h>
 
+#include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
 #include "tests/core/file/filesys/hfsplus/indexed_catalog.h"
 #include "tests/simulated/known_changes.h"
+#include "tests/simulated/power_cuts.h"
 
 namespace {
 
+using Simulated::CutPower;
 using Simulated::FoundTree;
 using Simulated::KnownChanges;
-
-// Changes a copy of the volume, and calls `check` with what the disk holds after each write.
-template <class Change, class Check>
-void CutPower(const HFSPlusVolume& before, Change&& change, Check&& check) {
-  HFSPlusVolume volume = before;
-  volume.disk.logs_writes = true;
-  change(volume);
-  Simulated::CutPower(before.disk, volume.disk.log, [&](const auto& disk, size_t write) {
-    HFSPlusVolume cut = before;
-    cut.disk.bytes = disk.bytes;
-    check(cut, "after write " + std::to_string(write));
-    return !testing::Test::HasFailure();
-  });
-}
 
 struct Case {
   const char* what;
@@ -137,6 +126,29 @@ TEST_P(CutHFSPlusVolumes, HaveAllFiles) {
 
 INSTANTIATE_TEST_SUITE_P(, CutHFSPlusVolumes, testing::ValuesIn(MakeCases(90)));
 INSTANTIATE_TEST_SUITE_P(WithThreeLevels, CutHFSPlusVolumes, testing::ValuesIn(MakeCases(240)));
+
+// Its own system knows by the mark that a check is due, and so does this driver.
+TEST(HFSPlusPowerCuts, LeaveAVolumeThatMountsAndAsksForACheck) {
+  const HFSPlusVolume empty("2 nodes=4");
+  const KnownChanges changes(
+      {}, {"mkdir folder", "put folder/file 200", "link folder/file link", "flush", "remove link"});
+  for (size_t refused = 1;; ++refused) {
+    HFSPlusVolume volume = empty;
+    volume.disk.RefuseWrite(refused, true);
+    uint32_t code = 0;
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      for (size_t i = 0; i < changes.Steps().size(); ++i) code |= changes.Run(*root, i);
+    }
+    if (!code) break;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    ASSERT_TRUE(root) << refused;
+    if (volume.disk.bytes == empty.disk.bytes) continue;
+    EXPECT_TRUE(volume.Header().attributes & hfsplus::kInconsistent) << refused;
+    root->CreateDir(u"another");
+    EXPECT_EQ(root->TakeError().Code(), Common::kReadOnly.code) << refused;
+  }
+}
 
 // Its record moves behind the links, to a folder that has none yet.
 TEST(HFSPlusPowerCuts, KeepAFileThatGetsALink) {

@@ -37,6 +37,7 @@ inline constexpr FileSystem kFat{
         mkdir tree; mcopy -s -n -m -i image ::/ tree; list_tree tree)",
     .repair = R"(cat >image; for i in 1 2 3 4 5; do fsck.fat -a image >log 2>&1 && break; done
         fsck.fat -n image >log && cat image || tail -n 1 log)",
+    .faults = R"(cat >image; fsck.fat -n image >log || grep -q 'Dirty bit' log || head -n 4 log)",
     .random = {.all_space_is_usable = false},
     .known = {.names_change_at_once = false},
 };
@@ -47,6 +48,10 @@ inline constexpr FileSystem kExt{
     .make = R"(cat >image; id=01234567-89ab-4cde-8f01-23456789abcd
         make() { truncate -s $1 image; shift
                  mke2fs -q -F -U $id -E nodiscard,hash_seed=$id $@ image >log 2>&1; })",
+    // The check gives an index to each folder that needs more than a block.
+    .change = R"(cat >image
+        { echo "mkdir $folder-more"; seq -f "write /dev/null $folder-more/%g" $files; } | edit
+        e2fsck -fyD image >log 2>&1 || [ $? = 1 ]; cat image)",
     .list = R"(cat >image; e2fsck -fn image >log 2>&1 || { tail -n 9 log; exit; }
         mkdir tree; show rdump / tree; rmdir tree/lost+found; list_tree tree)",
     .repair = "cat >image; e2fsck -fy image >log 2>&1 || [ $? = 1 ] && cat image || tail -n 1 log",

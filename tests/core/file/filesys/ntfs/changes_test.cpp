@@ -1,56 +1,15 @@
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <boost/endian/arithmetic.hpp>
 
 #include "core/file/filesys/framework/directory_handle.h"
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/format.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
-#include "tests/simulated/random_changes.h"
 
 // What the driver writes must satisfy the real tools, and read back by them as it was meant.
 
 namespace {
-
-using Simulated::ChangeAll;
-
-constexpr char kTree[] = R"(
-    mkdir tree tree/dir; seq 9000 >tree/old; seq 8000 >tree/kept; seq 3000 >tree/new
-    fill)";
-
-TEST(NtfsChanges, TellOfEachRefusedWrite) {
-  const NtfsVolume sound(std::string("make 4M -c 4096") + kTree);
-  NtfsVolume expected = sound;
-  const auto count_writes = [&] {
-    return size_t(std::ranges::count(expected.disk.requests, uint32_t(Fdisk::kWrite),
-                                     &Simulated::Disk::Request::operation));
-  };
-  std::unique_ptr<rio_dir> unmounted_last = expected.Mount();
-  ASSERT_EQ(ChangeAll(*unmounted_last), 0u);
-  const size_t mounted_writes = count_writes();
-  unmounted_last.reset();
-  for (size_t refused = 1; refused <= count_writes(); ++refused) {
-    NtfsVolume volume = sound;
-    volume.disk.RefuseWrite(refused);
-    {
-      const std::unique_ptr<rio_dir> root = volume.Mount();
-      const uint32_t code = ChangeAll(*root);
-      // During the unmount nobody is left to be told.
-      EXPECT_EQ(code != 0, refused <= mounted_writes) << refused;
-      ioctl_request flush{RequestCode("DMNT")};
-      root->IOCTL(&flush);
-      EXPECT_FALSE(root->HasError()) << "the disk has recovered";
-    }
-    // What was renamed over is there, or what took its place.
-    EXPECT_EQ(RunNtfsTools(R"(cat >v.img; check; extract; seq 9000 >before; seq 3000 >after
-                              cmp -s tree/old before || cmp tree/old after)",
-                           volume.disk.bytes),
-              "")
-        << refused;
-  }
-}
 
 // A file with all that other lists of the volume tell of it, and what the driver makes of such.
 TEST(NtfsChanges, KeepWhatTheVolumeListsOfAFile) {

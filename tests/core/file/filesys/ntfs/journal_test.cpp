@@ -5,6 +5,7 @@
 
 #include "core/file/filesys/ntfs/journal_format.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/volume_access.h"
 
 namespace {
 
@@ -136,8 +137,7 @@ TEST(NtfsJournal, CountsTheVolumeAsDirtyMeanwhile) {
   };
   std::unique_ptr<rio_dir> root = volume.Mount();
   root->CreateDir(u"new");
-  ioctl_request flush{RequestCode("DMNT")};
-  root->IOCTL(&flush);
+  EXPECT_EQ(Simulated::Flush(*root), 0u);
   EXPECT_EQ(judge(), "1\n");
   root.reset();
   EXPECT_EQ(judge(), "0\n");

@@ -1,0 +1,105 @@
+#include "tests/core/file/filesys/mount/interruptions.h"
+
+namespace {
+
+class FailingDisk : public Interruptions {
+ protected:
+  // For the nth request after the mount. The last step is a flush, so that nothing is left to the
+  // unmount, which can tell nobody of a failure.
+  struct Try {
+    Try(const Format& format, const StartVolume& volume, size_t nth, bool and_all_after)
+        : disk(volume.disk), root(Mount(format, disk)), failing(disk.requests.size() + nth) {
+      disk.Fail(nth, and_all_after);
+    }
+    bool HasFailed() const { return disk.requests.size() >= failing; }
+    // What failed, and in which step.
+    std::string Describe(const std::string& step) const {
+      const Simulated::Disk::Request& request = disk.requests[failing - 1];
+      const char* const operation = request.operation == Fdisk::kRead    ? "read"
+                                    : request.operation == Fdisk::kWrite ? "write"
+                                                                         : "flush";
+      return operation + (" of " + std::to_string(request.block_count)) + " blocks at " +
+             std::to_string(request.first_block) + ", in: " + step;
+    }
+
+    ChangedDisk disk;
+    std::unique_ptr<rio_dir> root;
+    KnownChanges::Streams streams;
+    const size_t failing;
+  };
+
+  // Runs all steps, those that fail twice. Tells which failed, and the steps that can't be done.
+  Progress RunAll(const KnownChanges& changes, Try& with, std::string& failed,
+                  Faults& faults) const {
+    Progress progress;
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      const std::string& step = changes.Steps()[i];
+      const bool had_failed = with.HasFailed();
+      uint32_t code = changes.Run(*with.root, i, with.streams);
+      const bool fails_now = !had_failed && with.HasFailed();
+      if (fails_now) failed = step;
+      // What fails when a file is closed is told by the next flush.
+      if (code && (fails_now || (had_failed && step == "flush"))) {
+        code = changes.Run(*with.root, i, with.streams);
+        // It had been completed.
+        if (code == Common::kFileNotFound.code || code == Common::kAlreadyExists.code) code = 0;
+      }
+      progress.begun = i + 1;
+      // The volume takes no changes until it's mounted again.
+      if (code == Common::kReadOnly.code) break;
+      if (code) {
+        faults.push_back("then this fails: " + step + ": " + Hex(code));
+        break;
+      }
+      if (step == "flush") progress.safe = i + 1;
+    }
+    with.streams.clear();
+    with.root.reset();
+    return progress;
+  }
+};
+
+// A step that failed is tried again, and then all is as if nothing had happened.
+TEST_P(FailingDisk, CostsNothingWhenItRecovers) {
+  ForEachScenario(true, [&](const StartVolume& volume, const KnownChanges& changes) {
+    for (size_t nth = 1;; nth += 1 + nth / 4) {
+      Try with(GetParam(), volume, nth, false);
+      Faults faults;
+      std::string failed = "the unmount";
+      const Progress progress = RunAll(changes, with, failed, faults);
+      if (!with.HasFailed()) return;
+      if (faults.empty()) faults = FindFaults(with.disk, changes, progress);
+      if (!Tell("request " + std::to_string(nth) + " fails, a " + with.Describe(failed), faults)) {
+        return;
+      }
+    }
+  });
+}
+
+// What is on the disk then is what a power cut leaves. But somebody must be told.
+TEST_P(FailingDisk, IsToldOfWhenItDies) {
+  ForEachScenario(true, [&](const StartVolume& volume, const KnownChanges& changes) {
+    for (size_t nth = 1;; nth += 1 + nth / 2) {
+      Try with(GetParam(), volume, nth, true);
+      std::string failed;
+      bool told = false;
+      for (size_t i = 0; i < changes.Steps().size(); ++i) {
+        told = changes.Run(*with.root, i, with.streams) || told;
+        if (failed.empty() && with.HasFailed()) failed = changes.Steps()[i];
+      }
+      with.streams.clear();
+      with.root.reset();
+      if (failed.empty()) return;
+      if (!told && !Tell("from request " + std::to_string(nth) + " on all fail, the first a " +
+                             with.Describe(failed),
+                         {"every step succeeds"})) {
+        return;
+      }
+    }
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(, FailingDisk, testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus512),
+                         NameOf);
+
+}  // namespace
