@@ -22,8 +22,12 @@ void AllocationGuard::NewHandlerImpl() {
   throw not_enough_memory;
 }
 
-std::new_handler ReservedMemoryGuard::SetAside() {
+void ReservedMemoryGuard::SetAside() {
   if (!reserved && std::get_new_handler() != GiveBack) reserved.reset(new char[kReservedBytes]);
+}
+
+std::new_handler ReservedMemoryGuard::Prepare() {
+  SetAside();
   return GiveBack;
 }
 

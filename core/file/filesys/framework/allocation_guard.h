@@ -18,10 +18,13 @@ class AllocationGuard : Common::AllocationGuard {
 // much. Inside another one it does nothing.
 class ReservedMemoryGuard : Common::AllocationGuard {
  public:
-  ReservedMemoryGuard() : Common::AllocationGuard(SetAside()) {}
+  ReservedMemoryGuard() : Common::AllocationGuard(Prepare()) {}
+
+  // Sets the memory aside ahead of the change, before anything is taken for it.
+  static void SetAside();
 
  private:
-  static std::new_handler SetAside();
+  static std::new_handler Prepare();
   static void GiveBack();
 };
 

@@ -20,7 +20,7 @@ constexpr Common::Failure kUnfinishedChange{
 
 void VolumeBlocks::BeginChange() {
   if (needs_check_) throw Common::Error(kHere.At(), kUnfinishedChange);
-  ReservedMemoryGuard{};  // sets memory aside, which Complete then finds however late it comes
+  ReservedMemoryGuard::SetAside();
   if (gate_ == Gate::kOpen) return;
   gate_ = Gate::kOpening;
   try {
