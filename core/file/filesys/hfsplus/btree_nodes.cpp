@@ -256,6 +256,7 @@ void BTree::Flush() {
   };
   flush_level(0);
   for (uint32_t height = Header().tree_depth; height != 0; --height) flush_level(height);
+  TrimCache();
 }
 
 }  // namespace hfsplus

@@ -459,6 +459,22 @@ TEST(HFSPlusChanges, GiveTheNameAsItsSpelled) {
   EXPECT_EQ(std::u16string(entry->FileName()), u"CONFIG");
 }
 
+// The disk waits for each of them in turn, and a kept one costs time at each flush.
+TEST(HFSPlusChanges, KeepFewNodesInMemory) {
+  HFSPlusVolume volume("4");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+    for (char16_t more = u'a'; more <= u'm'; ++more) {
+      delete root->Create((std::u16string(200, letter) + more).c_str(), false);
+    }
+  }
+  ASSERT_EQ(Flush(*root), 0u);
+  volume.disk.requests.clear();
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+  while (!entry->HasError()) entry->Next();
+  EXPECT_GT(volume.disk.requests.size(), 20u);
+}
+
 // As a damaged volume has it.
 TEST(HFSPlusChanges, RemoveALinkToNothing) {
   HFSPlusVolume volume("2");
