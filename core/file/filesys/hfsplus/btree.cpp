@@ -126,30 +126,56 @@ RecordPosition BTree::FindRecord(Bytes key) {
   return position && CompareKeys(position.Key(), key) == 0 ? position : RecordPosition();
 }
 
-// After a power cut a leaf can still have records that are in another one now. Then the index has
-// the last word.
 RecordPosition BTree::GetNextFor(const RecordPosition& position) {
-  const uint32_t next = position.index + 1;
-  const RecordPosition found = next < position.node->NumRecords()
-                                   ? RecordPosition{position.node, next}
-                                   : FirstBehind(*position.node);
-  return found && driver_.WasCutOff() ? FindPositionByKey(found.Key()) : found;
+  RecordPosition next;
+  if (position.index + 1 < position.node->NumRecords()) next = {position.node, position.index + 1};
+  if (driver_.WasCutOff()) return GetNextAfterCut(position, next);
+  return next ? next : FirstInOtherLeaves(position);
 }
 
-// The first record that the leaves behind this one have behind its own. Since each of them ends
-// behind the one before, a walk always ends too.
-RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
-  const Bytes last = leaf.RecordKey(leaf.NumRecords() - 1);
-  NodeRef node;
-  for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {
+// After a power cut a leaf can still have records that are in another one now. Then the index has
+// the last word. It must be asked for the right key: a damaged one would lead back, or past sound
+// records.
+RecordPosition BTree::GetNextAfterCut(const RecordPosition& position, RecordPosition next) {
+  CheckOrder(position);
+  const RecordPosition other = FirstInOtherLeaves(position);
+  CheckOrder(other);
+  if (!next || (other && CompareKeys(other.Key(), next.Key()) < 0)) next = other;
+  if (next) next = FindPositionByKey(next.Key());
+  CheckOrder(next);
+  return next;
+}
+
+// Raises "The file is corrupted." unless the keys of the record's leaf ascend.
+void BTree::CheckOrder(const RecordPosition& position) {
+  for (uint32_t i = 1; position && i < position.node->NumRecords(); ++i) {
+    Require(CompareKeys(position.node->RecordKey(i - 1), position.node->RecordKey(i)) < 0,
+            kHere.At());
+  }
+}
+
+// The first record behind this one that the leaves behind its own have. Each has a greater key than
+// the one before, so that a walk always ends.
+RecordPosition BTree::FirstInOtherLeaves(const RecordPosition& position) {
+  NodeRef node = position.node;
+  for (uint32_t passed = 0; node->Descriptor().next != 0;) {
     Require(++passed < Header().total_nodes, kHere.At());
-    node = Node(next, 1);
-    const uint32_t count = node->NumRecords();
-    if (count && CompareKeys(node->RecordKey(count - 1), last) > 0) {
-      return {node, FirstRecord(*node, last, true)};
-    }
+    node = Node(node->Descriptor().next, 1);
+    const uint32_t index = FirstRecord(*node, position.Key(), true);
+    if (index < node->NumRecords()) return {node, index};
   }
   return {};
+}
+
+BTree::Keys BTree::KeysFrom(Bytes first, const std::function<bool(Bytes)>& is_wanted) {
+  Keys keys;
+  for (RecordPosition position = FindPositionByKey(first); position && is_wanted(position.Key());
+       position = GetNextFor(position)) {
+    const RecordPosition found = FindPositionByKey(position.Key());
+    Require(found.node == position.node && found.index == position.index, kHere.At());
+    keys.emplace_back(position.Key().begin(), position.Key().end());
+  }
+  return keys;
 }
 
 }  // namespace hfsplus

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -87,16 +88,9 @@ class BTree : public SpecialFile {
   // Makes sure that the tree can take so many nodes, as Reserve does.
   void ReserveNodes(uint32_t nodes);
 
-  // The keys from the first one on, as long as they are wanted.
-  template <class IsWanted>
-  Keys KeysFrom(Bytes first, IsWanted&& is_wanted) {
-    Keys keys;
-    for (RecordPosition position = FindPositionByKey(first); position && is_wanted(position.Key());
-         position = GetNextFor(position)) {
-      keys.emplace_back(position.Key().begin(), position.Key().end());
-    }
-    return keys;
-  }
+  // The keys from the first one on, as long as they are wanted. Raises "The file is corrupted."
+  // when a search doesn't find one of them at its place: a change would find that out halfway.
+  Keys KeysFrom(Bytes first, const std::function<bool(Bytes)>& is_wanted);
 
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
   virtual bool IsKeyValid(Bytes key) const = 0;
@@ -108,7 +102,9 @@ class BTree : public SpecialFile {
   NodeRef Node(uint32_t index, uint32_t height);
   void TrimCache();
   uint32_t FirstRecord(const NodeBlock& node, Bytes key, bool behind) const;
-  RecordPosition FirstBehind(const NodeBlock& leaf);
+  RecordPosition GetNextAfterCut(const RecordPosition& position, RecordPosition next);
+  void CheckOrder(const RecordPosition& position);
+  RecordPosition FirstInOtherLeaves(const RecordPosition& position);
 
   HeaderRecord& ChangeHeader();
   void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
