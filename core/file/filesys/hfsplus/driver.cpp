@@ -1,5 +1,8 @@
 #include "core/file/filesys/hfsplus/driver.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/directory.h"
 #include "core/file/filesys/hfsplus/file.h"
@@ -11,6 +14,19 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver"};
 
 constexpr uint32_t kSmallestCatalogNode = 4096;
+
+// Systems that keep the journal leave this mark in the header.
+bool IsFromJournalKeeper(const VolumeHeader& header) {
+  constexpr std::string_view kMark = "HFSJ";
+  return std::equal(kMark.begin(), kMark.end(), header.last_mounted_version);
+}
+
+// Whether the journal has all changes. Other systems write past it, and it would undo what they
+// wrote, unless it has got a newer header since.
+bool IsJournalCurrent(const VolumeHeader& on_disk, const VolumeHeader& in_journal) {
+  return IsFromJournalKeeper(on_disk) ||
+         (IsFromJournalKeeper(in_journal) && in_journal.modify_date >= on_disk.modify_date);
+}
 
 }  // namespace
 
@@ -24,8 +40,11 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (HFSPlusVolumeHeader::IsSignatureInvalid(header)) throw NotThisFileSystem(kHere.At());
   Require(!HFSPlusVolumeHeader::IsBlockSizeInvalid(header, BlockSize()), kHere.At());
   disk_blocks_per_block_ = header.block_size / BlockSize();
+  bool is_journaled = false;
   if (header.attributes & kJournaled) {
     journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
+    is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
+    if (!is_journaled) replay_items_.Clear();
   }
 
   header_ = std::make_unique<HFSPlusVolumeHeader>(*this, false);
@@ -37,7 +56,7 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   // A journal makes up for the missing mark of an unmount, but not for a change without journal.
   const uint32_t attributes = Header()->attributes;
   read_only_ = filter_size != 0 || attributes & (kHardwareLock | kSoftwareLock | kInconsistent) ||
-               !(attributes & kUnmounted || journal_);
+               !(attributes & kUnmounted || is_journaled);
   allocation_ = std::make_unique<AllocationFile>(*this);
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
