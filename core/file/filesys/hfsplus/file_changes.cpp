@@ -15,11 +15,13 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/file_changes"};
 
 }  // namespace
 
-// Each try counts as an access, also when the file is locked.
+// Each try counts as an access, also when the file is locked. What a link leads to is written only
+// once, when the link is made.
 void HFSPlusFileObject::CheckWritable() {
   if (!is_writable_) {
     const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
-    if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
+    if (compressed_ || IsDeviceNode(record_) || (IsSymbolicLink(record_) && Size() != 0) ||
+        driver_.IsHiddenRootItem(place.name, place.parent_id)) {
       throw Common::Error(kHere.At(), Common::kReadOnly);
     }
     is_writable_ = true;

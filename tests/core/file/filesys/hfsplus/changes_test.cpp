@@ -118,6 +118,27 @@ TEST(HFSPlusChanges, RefuseWhatCantBe) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// Whoever reads the link needs its target, and nobody ever reads what a pipe has on the disk.
+TEST(HFSPlusChanges, WriteToNoLinksOrPipes) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  root->CreateSymLink(u"link", u"target");
+  root->Create(u"pipe");
+  hfsplus::CatalogFileRecord pipe =
+      driver->Catalog().FindByFileID(root->GetIterator(u"pipe")->InodeId());
+  pipe.permissions.file_mode = 0x11A4;
+  driver->Catalog().UpdateRecordFor(pipe);
+  for (const char16_t* name : {u"link", u"pipe"}) {
+    const auto file = root->Open(name);
+    uint32_t done = 0;
+    EXPECT_THROW(file->Write("x", 0, 1, &done), Common::Error);
+    EXPECT_THROW(file->Truncate(3), Common::Error);
+  }
+  EXPECT_EQ(std::u16string(root->GetIterator(u"link")->SymbolicLinkTarget()), u"target");
+}
+
 // The file behind hard links has the permissions, and its count of links isn't one of them.
 TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   HFSPlusVolume volume("2");
