@@ -148,6 +148,14 @@ std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t 
   return held;
 }
 
+// The same for an entry that is there. When one of its records is missing, the change would find
+// that out halfway.
+std::vector<NodeRef> CatalogFile::HoldExisting(const CatalogPlace& place, uint32_t id) {
+  Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(id, u"")),
+          kHere.At());
+  return HoldEntry(place, id);
+}
+
 // The record under this name, without the one under its number.
 void CatalogFile::AddName(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
@@ -178,8 +186,6 @@ void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& r
 }
 
 void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
-  Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(record.id, u"")),
-          kHere.At());
   DeleteName(place, record);
   DeleteThread(record);
 }
@@ -237,13 +243,13 @@ std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
     held.insert(held.end(), nodes.begin(), nodes.end());
   };
   for (const auto& [place, record] : files) {
-    hold(HoldEntry(place, record.id));
+    hold(HoldExisting(place, record.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
       hold(driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork));
     }
   }
   if (heir) {
-    hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
+    hold(HoldExisting(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
   }
   return held;
 }
@@ -314,7 +320,7 @@ void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
   Reserve(3 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
   const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
-  const auto held = HoldEntry(from, record.id);
+  const auto held = HoldExisting(from, record.id);
   const auto held_too = HoldEntry(to, record.id);
   if (CompareKeys(key, new_key) == 0) {
     return driver_.Complete([&] {
@@ -347,7 +353,7 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   CompleteRecord(link, place.parent_id);
   file.permissions.special = 1;
   driver_.FlushBuffers();
-  const auto held = HoldEntry(place, file.id);
+  const auto held = HoldExisting(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
   MakeInOrder({{[&] {
                   AddName(new_place, file);

@@ -68,6 +68,7 @@ class CatalogFile : public BTree {
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
+  std::vector<NodeRef> HoldExisting(const CatalogPlace& place, uint32_t id);
   void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteName(const CatalogPlace& place, const CatalogFileRecord& record);
   void AddThread(const CatalogPlace& place, const CatalogFileRecord& record);

@@ -139,6 +139,27 @@ TEST(HFSPlusChanges, WriteToNoLinksOrPipes) {
   EXPECT_EQ(std::u16string(root->GetIterator(u"link")->SymbolicLinkTarget()), u"target");
 }
 
+// As a damaged volume has it. Found out too late, the file would stand under two names.
+TEST(HFSPlusChanges, LeaveAFileWithoutAThreadRecord) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  for (const char16_t* name : {u"file", u"other"}) root->Create(name);
+  const auto id = uint32_t(root->GetIterator(u"file")->InodeId());
+  driver->Catalog().DeleteRecord(hfsplus::MakeCatalogKey(id, u""));
+  EXPECT_THROW(root->Rename(u"file", root.get(), u"new"), Common::Error);
+  EXPECT_THROW(root->CreateHardLink(u"new", root.get(), u"file"), Common::Error);
+  EXPECT_THROW(root->Replace(u"file", root.get(), u"other"), Common::Error);
+  EXPECT_THROW(root->Replace(u"other", root.get(), u"file"), Common::Error);
+  EXPECT_THROW(root->Remove(u"file"), Common::Error);
+  const auto entry = root->GetIterator();
+  std::u16string names = entry->FileName();
+  while (entry->Next()) names += entry->FileName();
+  EXPECT_EQ(names, u"fileother");
+  EXPECT_FALSE(driver->NeedsCheck()) << "other files can change";
+}
+
 // The file behind hard links has the permissions, and its count of links isn't one of them.
 TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   HFSPlusVolume volume("2");
