@@ -38,7 +38,8 @@ class AttributesFile : public BTree {
   bool IsKeyValid(Bytes key) const override;
 
   Keys KeysForFileId(uint32_t file_id);
-  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
+  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name,
+                                    const std::vector<RecordChange>& records);
 };
 
 }  // namespace hfsplus

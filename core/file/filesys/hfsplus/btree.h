@@ -36,6 +36,11 @@ struct RecordPosition {
 class BTree : public SpecialFile {
  public:
   using Keys = std::vector<std::vector<uint8_t>>;
+  // A record that comes or gets other data, of so many bytes, or that goes.
+  struct RecordChange {
+    std::vector<uint8_t> key;
+    size_t data_size = 0;
+  };
 
   uint32_t NodeSize() const { return header_node_ ? header_node_->Size() : 0; }
 
@@ -47,12 +52,9 @@ class BTree : public SpecialFile {
 
   // --- Changes. They stay in memory until Flush.
 
-  // Makes sure that so many records can be added or deleted without more room on the disk. Raises
-  // kDiskFull when there is none.
-  void Reserve(uint32_t records);
-  // For records that are only deleted, which mostly needs no room, so that files can be removed on
-  // a full disk. Raises kDiskFull as Reserve does.
-  void ReserveForRemoval(const Keys& keys);
+  // Makes sure that the tree has nodes for these changes, of which those that take room are made
+  // before records go. Raises kDiskFull when the disk has no room for the nodes that are missing.
+  void Reserve(const std::vector<RecordChange>& changes);
   // After Reserve, these fail on a damaged tree or a disk error only, and then before any change.
   void AddRecord(Bytes key, Bytes data);
   void DeleteRecord(Bytes key);  // which must be there

@@ -107,45 +107,9 @@ void BTree::FreeUnusedNode(uint32_t index) {
   next_free_node_ = std::min(next_free_node_, index);
 }
 
-// Each record can split a node on every level and need a new root.
-void BTree::Reserve(uint32_t records) {
-  if (!header_node_) throw Common::Error(kHere.At(), Common::kNotSupported);
-  ReserveNodes((records + 1) * (Header().tree_depth + 1u));
-}
-
 void BTree::ReserveNodes(uint32_t nodes) {
   LoadBTreeMap();
   while (Header().free_nodes < nodes) AllocateNewUnusedNodesBunch();
-}
-
-// Where a node loses its first record, the index gets the key of the next one. That can be longer
-// and split the index node, which the level above feels in turn. Each of the other removals may
-// come before and do the same to the same nodes.
-void BTree::ReserveForRemoval(const std::vector<std::vector<uint8_t>>& keys) {
-  const auto removals = uint32_t(keys.size());
-  uint32_t nodes = 0;
-  for (const auto& key : keys) {
-    const Path path = FindPath(key);
-    if (path.empty()) continue;
-    uint32_t index = FirstRecord(*path.front(), key, false);
-    size_t longest = 0;  // of the keys that may come up
-    bool splits = false;
-    for (size_t level = 1; level < path.size() && (splits || index < removals); ++level) {
-      const NodeBlock& child = *path[level - 1];
-      const uint32_t end = splits ? child.NumRecords() : std::min(removals + 1, child.NumRecords());
-      for (uint32_t i = 1; i < end; ++i) longest = std::max(longest, child.RecordKey(i).size());
-
-      const NodeBlock& node = *path[level];
-      const uint32_t behind = FirstRecord(node, key, true);
-      index = behind ? behind - 1 : 0;
-      size_t growth = longest - std::min(longest, node.RecordKey(index).size());
-      if (splits) growth += longest + sizeof(big_uint32_t) + sizeof(big_uint16_t);
-      splits = growth != 0 && !node.HasRoomFor(removals * growth);
-      nodes += splits;
-    }
-    nodes += splits;  // a new root
-  }
-  ReserveNodes(nodes);
 }
 
 // Makes the file longer by one clump, or by less when the disk has less.

@@ -14,10 +14,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/catalog_changes"};
 constexpr uint32_t kNobody = 99;  // owner and group of new files, as on other systems
 constexpr uint32_t kLastId = UINT32_MAX;
 
-// How many tree records an operation adds and deletes.
-constexpr uint32_t kPair = 2;
-constexpr uint32_t kMostOfHardLink = 5 * kPair;
-
 Bytes DataOf(const CatalogFileRecord& record) {
   return BytesOf(record).first(IsFolder(record) ? sizeof(CatalogRecord) : sizeof(record));
 }
@@ -199,9 +195,24 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
   record.id = DefineNextFreeID();
 }
 
+// Makes sure that the tree has room for entries that come while others go. What only moves is among
+// both.
+void CatalogFile::ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go) {
+  std::vector<RecordChange> changes;
+  for (const auto& [place, record] : come) {
+    changes.push_back({MakeCatalogKey(place.parent_id, place.name), DataOf(record).size()});
+    changes.push_back({MakeCatalogKey(record.id, u""), MakeThread(place, false).size()});
+  }
+  for (const auto& [place, record] : go) {
+    changes.push_back({MakeCatalogKey(place.parent_id, place.name)});
+    changes.push_back({MakeCatalogKey(record.id, u"")});
+  }
+  Reserve(changes);
+}
+
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
-  Reserve(kPair);
   CompleteRecord(record, place.parent_id);
+  ReserveEntries({{place, record}}, {});
   const auto held = HoldEntry(place, record.id);
   driver_.Complete([&] { AddEntry(place, record); });
 }
@@ -226,30 +237,25 @@ ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
 // What the removal of these files needs, in all trees. The heir takes over the first one's name.
 std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
                                                const CatalogPlace* heir) {
-  Keys keys;
   std::vector<uint32_t> ids;
-  for (const auto& [place, record] : files) {
-    ids.push_back(record.id);
-    keys.push_back(MakeCatalogKey(place.parent_id, place.name));
-    keys.push_back(MakeCatalogKey(record.id, u""));
-  }
-  if (heir) {
-    Reserve(kMostOfHardLink);
-  } else {
-    ReserveForRemoval(keys);
-  }
+  for (const auto& [place, record] : files) ids.push_back(record.id);
   std::vector<NodeRef> held = driver_.Attributes().PrepareToDeleteAll(ids);
   const auto hold = [&](const std::vector<NodeRef>& nodes) {
     held.insert(held.end(), nodes.begin(), nodes.end());
   };
+  std::vector<Entry> come, go = files;
+  if (heir) {
+    const CatalogFileRecord taker = CopyRecord(FindByName(heir->parent_id, heir->name));
+    hold(HoldExisting(*heir, taker.id));
+    come.emplace_back(files.front().first, taker);
+    go.emplace_back(*heir, taker);
+  }
+  ReserveEntries(come, go);
   for (const auto& [place, record] : files) {
     hold(HoldExisting(place, record.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
       hold(driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork));
     }
-  }
-  if (heir) {
-    hold(HoldExisting(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
   }
   return held;
 }
@@ -317,10 +323,10 @@ void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& r
 
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
-  Reserve(3 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
   const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
   const auto held = HoldExisting(from, record.id);
+  ReserveEntries({{to, record}}, {{from, record}});
   const auto held_too = HoldEntry(to, record.id);
   if (CompareKeys(key, new_key) == 0) {
     return driver_.Complete([&] {
@@ -344,7 +350,9 @@ uint32_t CatalogFile::MakePrivateDataDirectory() {
 
 // The file itself goes to the private folder, under a number that its links know, and the first of
 // them gets its name. Its number in the catalog stays, so that whoever has it open needn't care.
-CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file) {
+// Makes sure that there's room for another link too.
+CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file,
+                                             const Entry& another) {
   const uint32_t folder = MakePrivateDataDirectory();
   uint32_t number = file.id;
   while (FindByName(folder, MakeINodeName(number))) ++number;
@@ -352,6 +360,7 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   CatalogFileRecord link = MakeHardLinkRecord(number);
   CompleteRecord(link, place.parent_id);
   file.permissions.special = 1;
+  ReserveEntries({{new_place, file}, {place, link}, another}, {{place, file}});
   driver_.FlushBuffers();
   const auto held = HoldExisting(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
@@ -373,11 +382,12 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
 
 void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
                                  CatalogFileRecord record) {
-  Reserve(kMostOfHardLink);
   CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
   CompleteRecord(another, link.parent_id);  // first, since the numbers may have come to an end
-  if (!IsHardLinkFile(record)) {
-    record = PutBehindLink(target, record);
+  if (IsHardLinkFile(record)) {
+    ReserveEntries({{link, another}}, {});
+  } else {
+    record = PutBehindLink(target, record, {link, another});
     another.permissions.special = record.permissions.special;
     driver_.FlushBuffers();  // so that the disk has the file before another name leads to it
   }

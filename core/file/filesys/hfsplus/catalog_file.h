@@ -67,6 +67,7 @@ class CatalogFile : public BTree {
   void MakeInOrder(const std::vector<Step>& steps);
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
+  void ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go);
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
   std::vector<NodeRef> HoldExisting(const CatalogPlace& place, uint32_t id);
   void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
@@ -85,7 +86,8 @@ class CatalogFile : public BTree {
   void DeleteContents(CatalogFileRecord record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
-  CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file);
+  CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file,
+                                  const Entry& another);
 
   bool case_sensitive_ = false;
 };

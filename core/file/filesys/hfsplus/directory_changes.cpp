@@ -132,7 +132,7 @@ void HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject
                                      const std::u16string& new_name) {
   auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
   const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
-  if (folder_id_ != new_directory.folder_id_ && IsOpen(GetEntry(name))) {
+  if (IsOpen(GetEntry(name)) && folder_id_ != new_directory.folder_id_) {
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
   new_directory.RemoveFile(new_name, &from);

@@ -633,6 +633,32 @@ TEST(HFSPlusChanges, EmptyAFullVolume) {
   EXPECT_EQ(volume.Listing(), "\n");
 }
 
+// A few free nodes are enough for most names, and without one the volume stays as it is.
+TEST(HFSPlusChanges, GiveLongerNamesOnAFullVolume) {
+  constexpr int kFiles = 100;
+  HFSPlusVolume volume("4 nodes=24");
+  int renamed = 0;
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
+    for (int i = 0; i < kFiles; ++i) delete root->Create(name(i).c_str(), false);
+    const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
+    const std::string bytes(4 << 20, 'x');
+    filler->Write(bytes.data(), uint32_t(bytes.size()));
+    EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
+    for (int i = 0; i < kFiles; ++i) {
+      root->Rename(name(i).c_str(), (name(i) + std::u16string(200, u'x')).c_str());
+      const uint32_t code = Code(*root);
+      renamed += code == 0;
+      ASSERT_TRUE(code == 0 || code == Common::kDiskFull.code) << code;
+    }
+  }
+  EXPECT_GT(renamed, kFiles / 5);
+  EXPECT_LT(renamed, kFiles) << "there was room";
+  const std::string listing = volume.Listing();
+  EXPECT_EQ(std::ranges::count(listing, '\n'), kFiles + 1);
+}
+
 // The file that gets a link needs new ones for both names, and must keep its own until they're
 // there.
 TEST(HFSPlusChanges, LoseNoFileWhenTheNumbersEnd) {
