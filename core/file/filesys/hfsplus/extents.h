@@ -49,8 +49,10 @@ class ExtentsArray {
     }
   }
 
-  // Cuts the fork to so many blocks and returns the others.
-  ExtentsArray Shrink(uint32_t blocks);
+  // The fork's blocks from this one on.
+  ExtentsArray From(uint32_t block) const;
+  // Cuts the fork to so many blocks. It takes no memory, and so can take back a change.
+  void Shrink(uint32_t blocks);
 
   // The extents as records hold them, eight in each, and the fork's block at which one begins.
   uint32_t RecordCount() const { return (Count() + kExtentsPerRecord - 1) / kExtentsPerRecord; }

@@ -46,11 +46,13 @@ void HFSPlusFileObject::Extend(uint64_t size, uint64_t least) {
   if (uint64_t(known) + count < BlocksFor(least))
     throw Common::Error(kHere.At(), Common::kDiskFull);
   const uint32_t pieces = extents_.Count();
-  extents_.Add(allocation.Allocate(count, pieces ? extents_[pieces - 1].End() : 0));
+  const ExtentsArray added = allocation.Allocate(count, pieces ? extents_[pieces - 1].End() : 0);
   try {
+    extents_.Add(added);
     SaveExtents(pieces);
   } catch (...) {
-    allocation.Free(extents_.Shrink(known));
+    extents_.Shrink(known);
+    allocation.Free(added);
     throw;
   }
 }
@@ -105,11 +107,13 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
     changed_ = true;
     return;
   }
+  const auto blocks = uint32_t(BlocksFor(size));
   const ExtentsArray old_extents = extents_;
-  const ExtentsArray lost = extents_.Shrink(uint32_t(BlocksFor(size)));
+  const ExtentsArray lost = extents_.From(blocks);
+  driver_.CheckInUse(lost);
+  extents_.Shrink(blocks);
   record_.data_fork.logical_size = size;
   try {
-    driver_.CheckInUse(lost);
     SaveExtents(extents_.Count());
   } catch (...) {
     extents_ = old_extents;
