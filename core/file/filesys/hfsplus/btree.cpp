@@ -1,7 +1,5 @@
 #include "core/file/filesys/hfsplus/btree.h"
 
-#include <bit>
-
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
@@ -10,78 +8,10 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree"};
 
-constexpr uint32_t kSmallestNode = 512;
-constexpr uint32_t kLargestNode = 32768;
-constexpr size_t kIdleNodes = 32;  // that stay in memory
-
 }  // namespace
 
 void RecordPosition::CheckSize(uint64_t size) const {
   Require(Data().size() >= size, kHere.At());
-}
-
-BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
-  if (extents_.TotalBlocks() == 0) return;
-  // The header tells the node size, so that its own node can be read only after it.
-  uint8_t start[kSmallestNode];
-  Read(start, 0, sizeof(start));
-  const uint32_t node_size =
-      StartOf<HeaderRecord>(Bytes(start).subspan(sizeof(NodeDescriptor))).node_size;
-  Require(std::has_single_bit(node_size) && node_size >= kSmallestNode && node_size <= kLargestNode,
-          kHere.At());
-
-  header_node_ = std::make_unique<NodeBlock>(0, node_size);
-  Read(header_node_->Data(), 0, node_size);
-  header_node_->Check();
-  const NodeDescriptor& descriptor = header_node_->Descriptor();
-  // It may have a next node, where the node map goes on.
-  Require(descriptor.kind == kHeaderNode && descriptor.height == 0 && descriptor.previous == 0 &&
-              descriptor.record_count == 3 &&
-              header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
-          kHere.At());
-  Require(uint64_t(Header().total_nodes) * node_size <= Size(), kHere.At());
-}
-
-const HeaderRecord& BTree::Header() const {
-  return StartOf<HeaderRecord>(header_node_->NodeRecord(0));
-}
-
-NodeRef BTree::Node(uint32_t index) {
-  // The header node is none of these.
-  Require(index != 0 && index < Header().total_nodes, kHere.At());
-  auto known = nodes_.find(index);
-  if (known == nodes_.end()) {
-    TrimCache();
-    auto node = std::make_unique<NodeBlock>(index, header_node_->Size());
-    Read(node->Data(), uint64_t(index) * node->Size(), node->Size());
-    node->Check();
-    const int8_t kind = node->Descriptor().kind;
-    for (uint32_t i = 0; (kind == kLeafNode || kind == kIndexNode) && i < node->NumRecords(); ++i) {
-      Require(IsKeyValid(node->RecordKey(i)), kHere.At());
-    }
-    known = nodes_.emplace(index, std::move(node)).first;
-  }
-  if (known->second->change == NodeBlock::kNone) known->second->MoveToFront(recent_nodes_);
-  return known->second.get();
-}
-
-void BTree::TrimCache() {
-  auto next = recent_nodes_.end();
-  while (nodes_.size() - changed_nodes_ >= kIdleNodes && next != recent_nodes_.begin()) {
-    const NodeBlock& node = *--next;
-    if (node.References()) continue;
-    ++next;
-    nodes_.erase(node.Index());
-  }
-}
-
-// The node at the height given: of the wrong one, a damaged tree could lead in a circle.
-NodeRef BTree::Node(uint32_t index, uint32_t height) {
-  NodeRef node = Node(index);
-  Require(node->Descriptor().height == height, kHere.At());
-  Require(node->Descriptor().kind == (height == 1 ? kLeafNode : kIndexNode), kHere.At());
-  Require(height == 1 || node->NumRecords() != 0, kHere.At());
-  return node;
 }
 
 // The node's first record whose key isn't before the given one, or is behind it.
@@ -101,7 +31,7 @@ uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const
 }
 
 RecordPosition BTree::FindPositionByKey(Bytes key) {
-  if (!header_node_ || Header().root_node == 0) return {};
+  if (Header().root_node == 0) return {};
   uint32_t height = Header().tree_depth;
   Require(height != 0, kHere.At());
   NodeRef node = Node(Header().root_node, height);

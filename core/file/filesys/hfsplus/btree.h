@@ -3,14 +3,11 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <map>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "core/file/filesys/hfsplus/names.h"
-#include "core/file/filesys/hfsplus/node.h"
-#include "core/file/filesys/hfsplus/special_file.h"
+#include "core/file/filesys/hfsplus/node_file.h"
 
 namespace hfsplus {
 
@@ -33,7 +30,7 @@ struct RecordPosition {
 
 // A special file whose records lie in the order of their keys: the catalog, the extents overflow
 // file or the attributes file.
-class BTree : public SpecialFile {
+class BTree : public NodeFile {
  public:
   using Keys = std::vector<std::vector<uint8_t>>;
   // A record that comes or gets other data, of so many bytes, or that goes.
@@ -41,8 +38,6 @@ class BTree : public SpecialFile {
     std::vector<uint8_t> key;
     size_t data_size = 0;
   };
-
-  uint32_t NodeSize() const { return header_node_ ? header_node_->Size() : 0; }
 
   // The first record whose key is the given one or comes behind it.
   RecordPosition FindPositionByKey(Bytes key);
@@ -70,47 +65,23 @@ class BTree : public SpecialFile {
   // For a record whose data may get longer, or whose key gets another spelling.
   void ReplaceRecord(Bytes key, Bytes data);
 
-  bool IsChanged() const { return changed_nodes_ || (header_node_ && header_node_->change); }
-  // Write the changed nodes. The file can't be read if its header node counts more nodes than the
-  // volume header on the disk has room for, so Flush comes behind that.
-  //
-  // A power cut can come between any two nodes. Then the index alone still leads to each record
-  // that stayed, as other systems look for it. A record that moves must be on the disk at its new
-  // place before it leaves the old one: that takes a flush in between.
-  void FlushNewNodes();
-  void Flush();
-  // A node that the disk names no more.
-  void FreeUnusedNode(uint32_t index);
-
  protected:
-  // Reads the header only. A file without blocks makes an empty tree.
-  BTree(HFSPlusDriver& driver, uint32_t id);
-
-  const HeaderRecord& Header() const;
-  // Makes sure that the tree can take so many nodes, as Reserve does.
-  void ReserveNodes(uint32_t nodes);
+  BTree(HFSPlusDriver& driver, uint32_t id) : NodeFile(driver, id) {}
 
   // The keys from the first one on, as long as they are wanted. Raises "The file is corrupted."
   // when a search doesn't find one of them at its place: a change would find that out halfway.
   Keys KeysFrom(Bytes first, const std::function<bool(Bytes)>& is_wanted);
 
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
-  virtual bool IsKeyValid(Bytes key) const = 0;
 
  private:
   using Path = std::vector<NodeRef>;  // from a leaf up to the root, and other nodes behind it
 
-  NodeRef Node(uint32_t index);
-  NodeRef Node(uint32_t index, uint32_t height);
-  void TrimCache();
   uint32_t FirstRecord(const NodeBlock& node, Bytes key, bool behind) const;
   RecordPosition GetNextAfterCut(const RecordPosition& position, RecordPosition next);
   void CheckOrder(const RecordPosition& position);
   RecordPosition FirstInOtherLeaves(const RecordPosition& position);
 
-  HeaderRecord& ChangeHeader();
-  void MarkChanged(NodeBlock& node, NodeBlock::Change change = NodeBlock::kChanged);
-  void MarkWritten(NodeBlock& node);
   Path FindPath(Bytes key);
   void LoadNeighbours(Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
@@ -122,25 +93,7 @@ class BTree : public SpecialFile {
   void MakeRootNode(const NodeBlock& old_root);
   void DropEmptyRoots();
 
-  NodeRef AddNode(NodeKind kind, uint32_t height);
-  void FreeNode(NodeBlock& node);
-  template <class IsWanted>
-  void FlushNodes(IsWanted&& is_wanted);
-  uint32_t TakeFreeNode();
-  bool SetInBTreeMap(uint32_t index, bool used);
-  void LoadBTreeMap();
-  void AddMapNode(uint32_t first);
-  void AllocateNewUnusedNodesBunch();
-  bool Grow(uint32_t blocks, uint32_t unit);
-
-  std::unique_ptr<NodeBlock> header_node_;  // null in a file without blocks
-  std::map<uint32_t, std::unique_ptr<NodeBlock>> nodes_;
-  LRUList<NodeBlock>::Head recent_nodes_;  // the unchanged ones
-  size_t changed_nodes_ = 0;
   uint64_t changes_ = 0;
-
-  std::vector<NodeRef> map_nodes_;  // which hold the map of used nodes; known after a change
-  uint32_t next_free_node_ = 0;     // where to look for one
 };
 
 // A key with a name behind its fixed part, which the function fills.

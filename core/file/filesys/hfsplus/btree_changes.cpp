@@ -89,7 +89,7 @@ void BTree::LoadNeighbours(Path& path) {
 }
 
 std::vector<NodeRef> BTree::Hold(Bytes key) {
-  if (!header_node_) return {};
+  if (NodeSize() == 0) return {};
   Path path = FindPath(key);
   LoadNeighbours(path);
   return path;
@@ -113,7 +113,7 @@ void BTree::ReplaceRecord(Bytes key, Bytes data) {
 }
 
 void BTree::AddRecord(Bytes key, Bytes data) {
-  Require(header_node_ != nullptr, kHere.At());
+  Require(NodeSize() != 0, kHere.At());
   const Record record = MakeRecord(key, data);
   Path path = FindPath(key);
   if (path.empty()) {
@@ -134,7 +134,7 @@ void BTree::AddRecord(Bytes key, Bytes data) {
 }
 
 void BTree::DeleteRecord(Bytes key) {
-  Require(header_node_ != nullptr, kHere.At());
+  Require(NodeSize() != 0, kHere.At());
   Path path = FindPath(key);
   Require(!path.empty(), kHere.At());
   NodeBlock& leaf = *path.front();

@@ -35,7 +35,7 @@ size_t RoundToEven(size_t size) {
 }  // namespace
 
 void BTree::Reserve(const std::vector<RecordChange>& changes) {
-  if (!header_node_) throw Common::Error(kHere.At(), Common::kNotSupported);
+  if (NodeSize() == 0) throw Common::Error(kHere.At(), Common::kNotSupported);
   const uint32_t depth = Header().tree_depth;
   // The first leaf, and then each record can split one.
   if (depth == 0) return ReserveNodes(uint32_t(changes.size()) + 1);
