@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "core/file/filesys/framework/posix.h"
 #include "core/file/filesys/hfsplus/allocation_file.h"
 #include "core/file/filesys/hfsplus/attributes_file.h"
@@ -92,6 +94,9 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
 
  private:
+  std::array<NodeFile*, 3> Trees() const {
+    return {catalog_.get(), attributes_.get(), extents_overflow_.get()};
+  }
   void WriteVolumeHeader(const VolumeHeader& header, bool is_alternate);
   void MarkUnmounted();
 
