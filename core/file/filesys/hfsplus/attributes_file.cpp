@@ -53,8 +53,9 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
   return names;
 }
 
-// Other systems look for attributes only where the catalog says that there are some. While the
-// caller holds the nodes, nothing keeps it from adding the first record.
+// Checks whether the attribute can be added, and notes in the catalog that the file has some: other
+// systems look for attributes only then. While the caller holds the nodes, nothing keeps it from
+// adding the first record.
 std::vector<NodeRef> AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name,
                                                   const std::vector<RecordChange>& records) {
   CatalogFileRecord record = driver_.Catalog().FindByFileID(file_id);
@@ -72,7 +73,7 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
                                                      Bytes value) {
   const std::vector<uint8_t> key = MakeAttributeKey(file_id, name);
   const size_t size = sizeof(InlineAttributeRecord) + value.size();
-  // Two records must fit in a node, beside what it needs itself, or it couldn't be split.
+  // A node must have room for two records beside what it needs itself, or it couldn't be split.
   const size_t room = NodeSize() - sizeof(NodeDescriptor) - sizeof(big_uint16_t);
   if (value.empty() || key.size() + size + size % 2 + sizeof(big_uint16_t) > room / 2) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
@@ -109,7 +110,7 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
   });
 }
 
-// The keys of all records, in their order.
+// Returns the keys of all records that the file's attributes have, in their order.
 BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
   return KeysFrom(MakeAttributeKey(file_id, u""),
                   [&](Bytes key) { return StartOf<AttributeKey>(key).file_id == file_id; });

@@ -14,7 +14,7 @@ void RecordPosition::CheckSize(uint64_t size) const {
   Require(Data().size() >= size, kHere.At());
 }
 
-// The node's first record whose key isn't before the given one, or is behind it.
+// Finds the node's first record whose key isn't before the given one or, if wanted, is behind it.
 uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const {
   uint32_t first = 0;
   uint32_t end = node.NumRecords();
@@ -63,9 +63,9 @@ RecordPosition BTree::GetNextFor(const RecordPosition& position) {
   return next ? next : FirstInOtherLeaves(position);
 }
 
-// After a power cut a leaf can still have records that are in another one now. Then the index has
-// the last word. It must be asked for the right key: a damaged one would lead back, or past sound
-// records.
+// After a power cut a leaf can still have records that are in another leaf now. So the index tells
+// where the next record is. It must be asked for the right key: a damaged one would lead back, or
+// past sound records.
 RecordPosition BTree::GetNextAfterCut(const RecordPosition& position, RecordPosition next) {
   CheckOrder(position);
   const RecordPosition other = FirstInOtherLeaves(position);
@@ -84,8 +84,8 @@ void BTree::CheckOrder(const RecordPosition& position) {
   }
 }
 
-// The first record behind this one that the leaves behind its own have. Each has a greater key than
-// the one before, so that a walk always ends.
+// Finds the first record behind this one in the leaves behind its own. Its key is always greater,
+// so that a walk ends even if the leaves lead in a circle.
 RecordPosition BTree::FirstInOtherLeaves(const RecordPosition& position) {
   NodeRef node = position.node;
   for (uint32_t passed = 0; node->Descriptor().next != 0;) {

@@ -11,7 +11,7 @@
 
 namespace hfsplus {
 
-// A record of a leaf, or none. Its bytes stay where they are until the tree changes.
+// The place of a leaf's record, or of none. Its bytes stay where they are until the tree changes.
 struct RecordPosition {
   NodeRef node;
   uint32_t index = 0;
@@ -19,7 +19,8 @@ struct RecordPosition {
   explicit operator bool() const { return bool(node); }
   Bytes Key() const { return node->RecordKey(index); }
   Bytes Data() const { return node->RecordData(index); }
-  // The structure that the data begin with. Raises "The file is corrupted." when they are shorter.
+  // Returns the structure that the data begin with. Raises "The file is corrupted." when they are
+  // shorter.
   template <class T>
   const T& As() const {
     CheckSize(sizeof(T));
@@ -33,16 +34,17 @@ struct RecordPosition {
 class BTree : public NodeFile {
  public:
   using Keys = std::vector<std::vector<uint8_t>>;
-  // A record that comes or gets other data, of so many bytes, or that goes.
+  // What a change makes of the record with this key.
   struct RecordChange {
     std::vector<uint8_t> key;
-    size_t data_size = 0;
+    size_t data_size = 0;  // in bytes, or 0 when the record goes
   };
 
-  // The first record whose key is the given one or comes behind it.
+  // Finds the first record whose key is the given one or comes behind it.
   RecordPosition FindPositionByKey(Bytes key);
-  // The record with this key.
+  // Finds the record with this key, or none.
   RecordPosition FindRecord(Bytes key);
+  // Finds the record behind this one, or none.
   RecordPosition GetNextFor(const RecordPosition& position);
 
   // --- Changes. They stay in memory until Flush.
@@ -50,32 +52,37 @@ class BTree : public NodeFile {
   // Makes sure that the tree has nodes for these changes, of which those that take room are made
   // before records go. Raises kDiskFull when the disk has no room for the nodes that are missing.
   void Reserve(const std::vector<RecordChange>& changes);
-  // After Reserve, these fail on a damaged tree or a disk error only, and then before any change.
+  // Adds a record, or deletes the one that has the key. After Reserve, both fail on a damaged tree
+  // or a disk error only, and then before any change.
   void AddRecord(Bytes key, Bytes data);
-  void DeleteRecord(Bytes key);  // which must be there
+  void DeleteRecord(Bytes key);
+  // Puts these data in place of the record's, and its key in place of the one that counts as the
+  // same but may be spelled otherwise.
+  void ReplaceRecord(Bytes key, Bytes data);
   // Writes over the record's data, whose size stays.
   void UpdateRecord(const RecordPosition& position, Bytes data);
-  // Positions from before a change are good for nothing.
+  // Counts the changes after which all positions from before are wrong.
   uint64_t Changes() const { return changes_; }
 
-  // The nodes that a change at the key may need. While the caller holds them, no disk error stops
-  // it halfway.
+  // Returns the nodes that a change at the key may need. While the caller holds them, no disk error
+  // stops it halfway.
   std::vector<NodeRef> Hold(Bytes key);
   std::vector<NodeRef> Hold(const Keys& keys);
-  // For a record whose data may get longer, or whose key gets another spelling.
-  void ReplaceRecord(Bytes key, Bytes data);
 
  protected:
   BTree(HFSPlusDriver& driver, uint32_t id) : NodeFile(driver, id) {}
 
-  // The keys from the first one on, as long as they are wanted. Raises "The file is corrupted."
-  // when a search doesn't find one of them at its place: a change would find that out halfway.
+  // Returns the keys from the first one on, as long as they are wanted. Raises "The file is
+  // corrupted." when a search doesn't find one of them at its place: a change would find that out
+  // halfway.
   Keys KeysFrom(Bytes first, const std::function<bool(Bytes)>& is_wanted);
 
-  virtual int CompareKeys(Bytes a, Bytes b) const = 0;  // below 0 when `a` comes first
+  // The result is below 0 when `a` comes first, and 0 when the keys are the same.
+  virtual int CompareKeys(Bytes a, Bytes b) const = 0;
 
  private:
-  using Path = std::vector<NodeRef>;  // from a leaf up to the root, and other nodes behind it
+  // The nodes from a leaf up to the root, and perhaps others behind them.
+  using Path = std::vector<NodeRef>;
 
   uint32_t FirstRecord(const NodeBlock& node, Bytes key, bool behind) const;
   RecordPosition GetNextAfterCut(const RecordPosition& position, RecordPosition next);
@@ -96,7 +103,7 @@ class BTree : public NodeFile {
   uint64_t changes_ = 0;
 };
 
-// A key with a name behind its fixed part, which the function fills.
+// Makes a key of its fixed part and the name behind it. Fills in the lengths.
 template <class Key>
 std::vector<uint8_t> MakeNamedKey(Key key, const std::u16string& name) {
   const size_t size = sizeof(Key) + name.size() * sizeof(big_uint16_t);
@@ -108,7 +115,7 @@ std::vector<uint8_t> MakeNamedKey(Key key, const std::u16string& name) {
   return bytes;
 }
 
-// The units behind the fixed part of a key or a thread record.
+// Returns the name that lies behind the fixed part of a key or a thread record.
 template <class Structure>
 NameUnits NameBehind(const Structure& structure) {
   return {reinterpret_cast<const big_uint16_t*>(&structure + 1), structure.name_length};

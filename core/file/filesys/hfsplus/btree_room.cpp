@@ -3,8 +3,8 @@
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/btree.h"
 
-// How many nodes a change can take. It's counted before the change, for the keys in question: on a
-// full disk, a few free nodes are enough for most changes, and none of them may stop halfway.
+// How many nodes a change can take is counted before the change, for the keys in question. On a
+// full disk, a few free nodes are enough for most changes, and none of these may stop halfway.
 
 namespace hfsplus {
 namespace {
@@ -13,12 +13,12 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_room"};
 
 // What a change does to the records of a node.
 struct NodeChange {
-  size_t path;             // a change whose path leads through the node
-  uint32_t records = 0;    // that come, go or become others
-  uint32_t longer = 0;     // of these, those that need more room
-  size_t growth = 0;       // the room that they need
-  size_t longest_key = 0;  // of all that come
-  bool has_first = false;  // whether the first record is among them
+  size_t path;             // to a leaf, that leads through the node
+  uint32_t records = 0;    // counts those that come, go or become others
+  uint32_t longer = 0;     // counts those that need more room
+  size_t growth = 0;       // adds up the room that they need
+  size_t longest_key = 0;  // of the records that come
+  bool has_first = false;  // tells whether the node gets another first record
 
   void Add(uint32_t index, size_t bytes) {
     records += 1;
@@ -37,7 +37,7 @@ size_t RoundToEven(size_t size) {
 void BTree::Reserve(const std::vector<RecordChange>& changes) {
   if (NodeSize() == 0) throw Common::Error(kHere.At(), Common::kNotSupported);
   const uint32_t depth = Header().tree_depth;
-  // The first leaf, and then each record can split one.
+  // An empty tree needs its first leaf, and then each record can split one.
   if (depth == 0) return ReserveNodes(uint32_t(changes.size()) + 1);
 
   std::vector<Path> paths;

@@ -3,8 +3,8 @@
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
-// Changes keep together what belongs together: a record and its thread record, a folder's count of
-// its entries, and the volume header's counts.
+// How the catalog changes. A record, its thread record, the count of entries in the folder and the
+// counts in the volume header always change together.
 
 namespace hfsplus {
 namespace {
@@ -66,7 +66,8 @@ void SetDates(CatalogRecord& record, int64_t modification, int64_t creation, int
   record.attribute_mod_date = CurrentHFSTime();
 }
 
-// Other systems take it for a link only with the root's date of creation.
+// Makes the record of a hard link to the file with this number. Other systems take it for a link
+// only if it has the root's date of creation.
 CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
   CatalogFileRecord record = MakeRecord(kFileRecord, 0x8000);
   record.create_date = record.content_mod_date = record.attribute_mod_date = record.access_date =
@@ -79,8 +80,8 @@ CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
   return record;
 }
 
-// Makes what the disk must get one after the other, since a power cut can come in between. When it
-// refuses a step, that and those before are taken back.
+// Makes changes that the disk must get one after the other, since a power cut can come in between.
+// When the disk refuses a step, this and those before it are taken back.
 void CatalogFile::MakeInOrder(const std::vector<Step>& steps) {
   for (auto step = steps.begin();;) {
     driver_.Complete(step->change);
@@ -114,7 +115,7 @@ void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
   UpdateRecord(position, DataOf(record));
 }
 
-// Counts the entry in the parent's record.
+// Counts the entry in its folder's record, as one more, one less, or one that has changed.
 void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
   CatalogFileRecord parent = FindByFileID(parent_id);
   Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
@@ -124,14 +125,14 @@ void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record
   UpdateRecordFor(parent);
 }
 
-// Counts a link in the record of the file behind it.
+// Counts one more link, or one less, in the record of the file behind it.
 void CatalogFile::CountLink(CatalogFileRecord file, int32_t change) {
   file.permissions.special += change;
   file.attribute_mod_date = CurrentHFSTime();
   UpdateRecordFor(file);
 }
 
-// What a change of the entry needs: its records and its parent's.
+// Holds what a change of the entry needs: its records and its folder's.
 std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t id) {
   const CatalogPlace parent = FindPlace(place.parent_id);
   std::vector<NodeRef> held;
@@ -144,15 +145,15 @@ std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t 
   return held;
 }
 
-// The same for an entry that is there. When one of its records is missing, the change would find
-// that out halfway.
+// Does the same for an entry that is there already. Raises "The file is corrupted." when one of its
+// records is missing, since the change would find that out halfway.
 std::vector<NodeRef> CatalogFile::HoldExisting(const CatalogPlace& place, uint32_t id) {
   Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(id, u"")),
           kHere.At());
   return HoldEntry(place, id);
 }
 
-// The record under this name, without the one under its number.
+// Adds the record under this name, and not the one under its number.
 void CatalogFile::AddName(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
   CountEntry(place.parent_id, record, 1);
@@ -163,7 +164,8 @@ void CatalogFile::DeleteName(const CatalogPlace& place, const CatalogFileRecord&
   CountEntry(place.parent_id, record, -1);
 }
 
-// Each file or folder has one thread record, also while it moves: the volume header counts these.
+// Adds the record under the number of the file or folder. There is one for each, also while it
+// moves, so that the volume header counts these.
 void CatalogFile::AddThread(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
   VolumeHeader& header = driver_.Header().Change();
@@ -186,7 +188,7 @@ void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord
   DeleteThread(record);
 }
 
-// What a new record lacks until it's known where it goes.
+// Gives a new record what it lacks until it's known which folder it goes to.
 void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) {
   record.text_encoding = FindByFileID(parent_id).text_encoding;
   if (IsFolder(record) && driver_.Header()->signature == kCaseSensitiveSignature) {
@@ -195,8 +197,8 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
   record.id = DefineNextFreeID();
 }
 
-// Makes sure that the tree has room for entries that come while others go. What only moves is among
-// both.
+// Makes sure that the tree has room for entries that come while others go. An entry that moves is
+// among both.
 void CatalogFile::ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go) {
   std::vector<RecordChange> changes;
   for (const auto& [place, record] : come) {
@@ -217,12 +219,13 @@ void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
-// Other systems find a file by its number, too, and so by the place that its thread record tells.
+// Notes the place in the thread record. Other systems find a file by its number too, and so by this
+// place.
 void CatalogFile::SetPlace(const CatalogFileRecord& record, const CatalogPlace& place) {
   ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
 }
 
-// The blocks of files that are about to go, checked.
+// Returns the blocks of files that are about to go. Checks that these can be freed.
 ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
   ExtentsArray blocks;
@@ -234,7 +237,8 @@ ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   return blocks;
 }
 
-// What the removal of these files needs, in all trees. The heir takes over the first one's name.
+// Holds what the removal of these files needs in all trees, and makes sure that there's room for
+// it. The heir takes over the first one's name.
 std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
                                                const CatalogPlace* heir) {
   std::vector<uint32_t> ids;
@@ -260,15 +264,15 @@ std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
   return held;
 }
 
-// What other trees know of a file that is gone.
+// Deletes what other trees know of a file that is gone.
 void CatalogFile::DeleteContents(CatalogFileRecord record) {
   driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
   driver_.ExtentsOverflow().SaveExtents(record.id, kDataFork, {}, record.data_fork);
   driver_.ExtentsOverflow().SaveExtents(record.id, kResourceFork, {}, record.resource_fork);
 }
 
-// The file behind hard links goes with the last of them. The flush comes first so that the disk has
-// all that the name is about to lead to, or the file's other names.
+// The file behind hard links goes with the last of them. The flush brings to the disk what the name
+// is about to lead to, or the file's other names.
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
                          const CatalogPlace* heir) {
   if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
@@ -305,7 +309,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   }
 }
 
-// The heir's record takes the place of the old one, which goes with the heir's own name.
+// Puts the heir's record in the place of the old one. That goes together with the heir's own name.
 void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& record,
                            const CatalogPlace& heir, const std::function<void()>& remove) {
   const CatalogFileRecord taker = CopyRecord(FindByName(heir.parent_id, heir.name));
@@ -348,9 +352,9 @@ uint32_t CatalogFile::MakePrivateDataDirectory() {
   return record.id;
 }
 
-// The file itself goes to the private folder, under a number that its links know, and the first of
-// them gets its name. Its number in the catalog stays, so that whoever has it open needn't care.
-// Makes sure that there's room for another link too.
+// Moves the file itself to the private folder, under a number that its links know, and gives its
+// name to the first link, which it returns. The file's number in the catalog stays, so that whoever
+// has it open needn't care. Makes sure that there's room for another link too.
 CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file,
                                              const Entry& another) {
   const uint32_t folder = MakePrivateDataDirectory();

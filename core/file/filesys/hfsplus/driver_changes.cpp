@@ -12,14 +12,16 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver_changes"};
 
-constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};  // tells other systems to check the volume
+// Tells other systems that the volume was written without a journal.
+constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};
 constexpr uint64_t kCopyBytes = 1 << 20;
 
 bool HasNoBootFolder(const VolumeHeader& header) {
   return header.finder_info[0] == 0 && header.finder_info[1] == 0 && header.finder_info[5] == 0;
 }
 
-// What the header at the volume's end follows. The rest of it is older.
+// Copies what changes while the volume is used. In its other fields, the header at the volume's end
+// stays as it is.
 void CopyCounters(const VolumeHeader& from, VolumeHeader& to) {
   to.modify_date = from.modify_date;
   to.file_count = from.file_count;
@@ -39,7 +41,7 @@ void CopyCounters(const VolumeHeader& from, VolumeHeader& to) {
 
 }  // namespace
 
-// All of it can run again after a failure.
+// After a failure, all of this can run again.
 void HFSPlusDriver::PrepareToWrite() {
   if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
   if (in_use_) return;
@@ -123,7 +125,7 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
   if (!is_alternate) header_on_disk_ = header;
 }
 
-// The order is that of write_order.h.
+// Writes the volume's own structures in the order that write_order.h tells.
 void HFSPlusDriver::FlushMetadata() {
   if (!in_use_) return;
   for (NodeFile* tree : Trees()) tree->FlushNewNodes();
@@ -174,12 +176,12 @@ HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;
   if (!FlushAtEnd() || NeedsCheck()) return;
-  // The mark may be tried again: nobody else can.
+  // A mark that fails is tried once more, since nobody else can do that.
   if (Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
 void HFSPlusDriver::MarkUnmounted() {
-  VolumeHeader header = **header_;  // a changed one would be written a second time
+  VolumeHeader header = **header_;  // copied, since a flush would write a changed one again
   header.modify_date = CurrentHFSTime();
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;

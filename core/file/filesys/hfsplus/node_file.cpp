@@ -18,7 +18,7 @@ constexpr size_t kIdleNodes = 32;  // that stay in memory
 
 NodeFile::NodeFile(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
   if (extents_.TotalBlocks() == 0) return;
-  // The header tells the node size, so that its own node can be read only after it.
+  // The header node can be read only when its start has told the node size.
   uint8_t start[kSmallestNode];
   Read(start, 0, sizeof(start));
   const uint32_t node_size =
@@ -30,7 +30,7 @@ NodeFile::NodeFile(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id)
   Read(header_node_->Data(), 0, node_size);
   header_node_->Check();
   const NodeDescriptor& descriptor = header_node_->Descriptor();
-  // It may have a next node, where the node map goes on.
+  // The header node may have a next one, where the node map goes on.
   Require(descriptor.kind == kHeaderNode && descriptor.height == 0 && descriptor.previous == 0 &&
               descriptor.record_count == 3 &&
               header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
@@ -44,7 +44,7 @@ const HeaderRecord& NodeFile::Header() const {
 }
 
 NodeRef NodeFile::Node(uint32_t index) {
-  // The header node is none of these.
+  // The header node isn't found here.
   Require(index != 0 && index < Header().total_nodes, kHere.At());
   auto known = nodes_.find(index);
   if (known == nodes_.end()) {
@@ -62,7 +62,6 @@ NodeRef NodeFile::Node(uint32_t index) {
   return known->second.get();
 }
 
-// The node at the height given: of the wrong one, a damaged tree could lead in a circle.
 NodeRef NodeFile::Node(uint32_t index, uint32_t height) {
   NodeRef node = Node(index);
   Require(node->Descriptor().height == height, kHere.At());
@@ -86,7 +85,6 @@ HeaderRecord& NodeFile::ChangeHeader() {
   return const_cast<HeaderRecord&>(Header());
 }
 
-// A changed node stays in memory until it's written.
 void NodeFile::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
   if (node.change == NodeBlock::kNone && &node != header_node_.get()) {
     node.unlink();

@@ -4,15 +4,15 @@
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/node_file.h"
 
-// How a tree gets its nodes and gives them back, and how the file grows and is written. A map with
-// a bit for each node begins in the header node and goes on in map nodes.
+// How a tree gets nodes and gives them back, and how their file grows. A map with a bit for each
+// node begins in the header node and goes on in map nodes.
 
 namespace hfsplus {
 namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/node_map"};
 
-constexpr uint32_t kRecordOfHeader = 2;  // with the map's beginning
+constexpr uint32_t kRecordOfHeader = 2;  // that holds the map's beginning
 
 Bytes MapPart(const NodeBlock& node) {
   return node.NodeRecord(node.Descriptor().kind == kHeaderNode ? kRecordOfHeader : 0);
@@ -33,7 +33,7 @@ void NodeFile::LoadBTreeMap() {
   map_nodes_ = std::move(nodes);
 }
 
-// Sets the node's bit, if it wasn't so.
+// Notes whether the node is in use. Returns false when it was noted so already.
 bool NodeFile::SetInBTreeMap(uint32_t index, bool used) {
   size_t byte = index / 8;
   for (const NodeRef& node : map_nodes_) {
@@ -71,7 +71,6 @@ NodeRef NodeFile::AddNode(NodeKind kind, uint32_t height) {
   return node.get();
 }
 
-// On the disk, other nodes still lead to it, so it stays there as it is.
 void NodeFile::FreeNode(NodeBlock& node) {
   if (node.change != NodeBlock::kNone) MarkWritten(node);
   driver_.FreeLater(Id(), node.Index());
@@ -130,8 +129,8 @@ bool NodeFile::Grow(uint32_t blocks, uint32_t unit) {
          UseBlocks(allocation.Allocate(extents_.TotalBlocks() + blocks, 0, unit), true);
 }
 
-// Puts these blocks behind the file's own, or all of the file into them. Gives them back and
-// returns false when there's no room for their extents.
+// Puts these blocks behind the file's own, or moves the file into them. Gives them back and returns
+// false when there are none, or when there's no room for their extents.
 bool NodeFile::UseBlocks(const ExtentsArray& blocks, bool moves) {
   const uint64_t block_size = driver_.BytesPerBlock();
   const uint64_t old_size = extents_.TotalBlocks() * block_size;
@@ -160,11 +159,11 @@ bool NodeFile::UseBlocks(const ExtentsArray& blocks, bool moves) {
   return true;
 }
 
-// Adds the map of the nodes from `first` on, of which it takes one itself.
+// Adds a node that continues the map, from the node `first` on. It takes this one itself.
 void NodeFile::AddMapNode(uint32_t first) {
   auto node = std::make_unique<NodeBlock>(first, header_node_->Size());
   node->InitializeAs(kMapNode, 0);
-  // Behind the map lie its own offset and that of the free space, and two bytes of that.
+  // The node's end holds the offsets of the map and of the free space, which is two bytes long.
   std::vector<uint8_t> bits(node->Size() - sizeof(NodeDescriptor) - 3 * sizeof(big_uint16_t));
   bits[0] = 0x80;
   node->InsertRecord(0, bits);
