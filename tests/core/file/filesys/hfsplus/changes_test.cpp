@@ -634,10 +634,9 @@ TEST(HFSPlusChanges, EmptyAFullVolume) {
 }
 
 // A few free nodes are enough for most names, and without one the volume stays as it is.
-TEST(HFSPlusChanges, GiveLongerNamesOnAFullVolume) {
-  constexpr int kFiles = 100;
+TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
+  constexpr int kFiles = 200;
   HFSPlusVolume volume("4 nodes=24");
-  int renamed = 0;
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
     const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
@@ -646,17 +645,19 @@ TEST(HFSPlusChanges, GiveLongerNamesOnAFullVolume) {
     const std::string bytes(4 << 20, 'x');
     filler->Write(bytes.data(), uint32_t(bytes.size()));
     EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
-    for (int i = 0; i < kFiles; ++i) {
+    uint32_t code = 0;
+    for (int i = 0; i < kFiles && code == 0; ++i) {
       root->Rename(name(i).c_str(), (name(i) + std::u16string(200, u'x')).c_str());
-      const uint32_t code = Code(*root);
-      renamed += code == 0;
-      ASSERT_TRUE(code == 0 || code == Common::kDiskFull.code) << code;
+      code = Code(*root);
     }
+    EXPECT_EQ(code, Common::kDiskFull.code);
   }
-  EXPECT_GT(renamed, kFiles / 5);
-  EXPECT_LT(renamed, kFiles) << "there was room";
   const std::string listing = volume.Listing();
   EXPECT_EQ(std::ranges::count(listing, '\n'), kFiles + 1);
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
+  const auto tree = volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
+  EXPECT_LE(tree.free_nodes, 3u);
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're
