@@ -32,6 +32,15 @@ size_t RoundToEven(size_t size) {
   return size + size % 2;
 }
 
+// Returns the length of the longest key among the node's first records.
+size_t LongestKey(const NodeBlock& node, uint32_t records) {
+  size_t longest = 0;
+  for (uint32_t i = 0; i < std::min(records, node.NumRecords()); ++i) {
+    longest = std::max(longest, node.RecordKey(i).size());
+  }
+  return longest;
+}
+
 }  // namespace
 
 void BTree::Reserve(const std::vector<RecordChange>& changes) {
@@ -66,11 +75,9 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
       nodes += splits + (is_root && splits);
       if (is_root || !(splits || change.has_first)) continue;
 
-      size_t longest_key = change.longest_key;
-      const uint32_t end = splits ? node.NumRecords() : change.records + 1;
-      for (uint32_t i = 0; i < std::min(end, node.NumRecords()); ++i) {
-        longest_key = std::max(longest_key, node.RecordKey(i).size());
-      }
+      // The first key of a new node can be any, and else only one from the node's beginning.
+      const uint32_t candidates = splits ? node.NumRecords() : change.records + 1;
+      const size_t longest_key = std::max(change.longest_key, LongestKey(node, candidates));
       const NodeBlock& parent = *paths[change.path][height + 1];
       NodeChange& next = above[parent.Index()];
       next.path = change.path;

@@ -6,7 +6,8 @@
 //
 // The driver keeps the volume's own structures outside the block cache, and writes them itself.
 // From the first change to the unmount the volume is marked as in use, so that other systems check
-// it after a power cut. Until then, each file is found in the state before a change or behind it.
+// it after a power cut. Without that check too, each file is found in the state before a change or
+// behind it.
 //
 // A flush stores each of these before it writes the next:
 // 1. File data and new nodes. Nothing on the disk leads to them yet.
