@@ -33,22 +33,30 @@ ExtentsArray AllocationFile::Allocate(uint32_t blocks, uint32_t behind, uint32_t
   Load();
   ExtentsArray given;
   if (blocks > bitmap_.FreeBlocks()) return given;
+  const auto give_back = [&] {
+    for (uint32_t i = 0; i < given.Count(); ++i) Set(given[i], false);
+  };
   const auto take = [&](BlockArea area) {
-    Set(area, true);
     given.Add(area);
+    Set(area, true);
     blocks -= area.count;
   };
-  if (behind && behind < bitmap_.Size()) {
-    take({behind, bitmap_.Count(behind, blocks, false) / unit * unit});
-  }
-  while (blocks) {
-    const uint32_t length = std::min(blocks, bitmap_.LongestFreeArea() / unit * unit);
-    if (length == 0) {
-      Free(given);
-      return {};
+  try {
+    if (behind && behind < bitmap_.Size()) {
+      take({behind, bitmap_.Count(behind, blocks, false) / unit * unit});
     }
-    const BlockArea area = bitmap_.FindFreeAreaForLength(length, behind);
-    take(area.count ? area : bitmap_.FindFreeAreaForLength(length));
+    while (blocks) {
+      const uint32_t length = std::min(blocks, bitmap_.LongestFreeArea() / unit * unit);
+      if (length == 0) {
+        give_back();
+        return {};
+      }
+      const BlockArea area = bitmap_.FindFreeAreaForLength(length, behind);
+      take(area.count ? area : bitmap_.FindFreeAreaForLength(length));
+    }
+  } catch (...) {
+    give_back();
+    throw;
   }
   return given;
 }

@@ -13,18 +13,20 @@ class AllocationFile : public SpecialFile {
  public:
   explicit AllocationFile(HFSPlusDriver& driver) : SpecialFile(driver, kAllocationFileId) {}
 
-  // Takes so many blocks: from block `behind` on as far as they're free, and the rest in one piece,
-  // or in as few as there can be. Each piece is a multiple of `unit` blocks, as `blocks` must be.
-  // When there aren't enough, nothing is given out and the array is empty.
+  // Takes `blocks` free blocks: from block `behind` on as far as they're free, and the rest in one
+  // piece, or in as few as there can be. Each piece is a multiple of `unit` blocks, as `blocks`
+  // must be. When there aren't enough, nothing is taken and the array is empty.
   ExtentsArray Allocate(uint32_t blocks, uint32_t behind = 0, uint32_t unit = 1);
-  // Raises "The file is corrupted." before any change unless all of them are in use.
+  // Makes the blocks free. Raises what CheckInUse does, before any change.
   void Free(const ExtentsArray& blocks);
-  void CheckInUse(const ExtentsArray& blocks);  // raises the same
+  // Raises "The file is corrupted." unless all these blocks are in use.
+  void CheckInUse(const ExtentsArray& blocks);
   uint32_t FreeBlocks();
 
   // Writes the changed parts of the bitmap. The volume header's count follows each change at once.
   void Flush();
-  // Called before the volume header is written, which tells others where to look first.
+  // Notes in the volume header where other systems look for a free block first. Called before the
+  // header is written.
   void NoteFirstFreeBlock();
 
  private:
@@ -32,7 +34,7 @@ class AllocationFile : public SpecialFile {
   void Set(BlockArea area, bool used);
 
   Bitmap bitmap_;              // empty until it's needed
-  std::vector<bool> changed_;  // a bit for each piece that Flush writes
+  std::vector<bool> changed_;  // tells of each piece of the bitmap whether Flush must write it
 };
 
 }  // namespace hfsplus

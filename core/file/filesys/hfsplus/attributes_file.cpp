@@ -53,10 +53,11 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
   return names;
 }
 
-// Other systems look for attributes only where the catalog says that there are some. While the
-// caller holds the nodes, nothing keeps it from adding the first record.
+// Checks whether the attribute can be added, and notes in the catalog that the file has some: other
+// systems look for attributes only then. While the caller holds the nodes, nothing keeps it from
+// adding the first record.
 std::vector<NodeRef> AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name,
-                                                  uint32_t records) {
+                                                  const std::vector<RecordChange>& records) {
   CatalogFileRecord record = driver_.Catalog().FindByFileID(file_id);
   if (GetAttributeForFileIdByName(file_id, name)) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
@@ -72,12 +73,12 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
                                                      Bytes value) {
   const std::vector<uint8_t> key = MakeAttributeKey(file_id, name);
   const size_t size = sizeof(InlineAttributeRecord) + value.size();
-  // Two records must fit in a node, beside what it needs itself, or it couldn't be split.
+  // A node must have room for two records beside what it needs itself, or it couldn't be split.
   const size_t room = NodeSize() - sizeof(NodeDescriptor) - sizeof(big_uint16_t);
   if (value.empty() || key.size() + size + size % 2 + sizeof(big_uint16_t) > room / 2) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  const auto held = PrepareToAdd(file_id, name, 1);
+  const auto held = PrepareToAdd(file_id, name, {{key, size}});
   std::vector<uint8_t> record(size);
   const InlineAttributeRecord start{big_uint32_t(kInlineAttribute), {}, big_uint32_t(value.size())};
   memcpy(record.data(), &start, sizeof(start));
@@ -87,7 +88,12 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
 
 void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                                    const ExtentsArray& extents, uint64_t size) {
-  const auto held = PrepareToAdd(file_id, name, std::max(1u, extents.RecordCount()));
+  std::vector<RecordChange> records{{MakeAttributeKey(file_id, name), sizeof(ForkAttributeRecord)}};
+  for (uint32_t i = 1; i < extents.RecordCount(); ++i) {
+    records.push_back({MakeAttributeKey(file_id, name, extents.StartBlockForRecord(i)),
+                       sizeof(AttributeExtentsRecord)});
+  }
+  const auto held = PrepareToAdd(file_id, name, records);
   ForkAttributeRecord record{};
   record.record_type = kForkAttribute;
   record.fork.logical_size = size;
@@ -104,7 +110,7 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
   });
 }
 
-// The keys of all records, in their order.
+// Returns the keys of all records that the file's attributes have, in their order.
 BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
   return KeysFrom(MakeAttributeKey(file_id, u""),
                   [&](Bytes key) { return StartOf<AttributeKey>(key).file_id == file_id; });
@@ -113,7 +119,9 @@ BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
 std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
   Keys keys;
   for (const uint32_t id : file_ids) std::ranges::move(KeysForFileId(id), std::back_inserter(keys));
-  if (!keys.empty()) ReserveForRemoval(keys);
+  std::vector<RecordChange> removals;
+  for (const auto& key : keys) removals.push_back({key});
+  if (!removals.empty()) Reserve(removals);
   return Hold(keys);
 }
 

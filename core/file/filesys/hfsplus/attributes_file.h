@@ -4,7 +4,8 @@
 
 namespace hfsplus {
 
-// Below 0 when `a` comes first. Volumes tell capitals apart here, whatever they do in other names.
+// Compares the keys of two attributes. The result is below 0 when `a` comes first. Volumes tell
+// capitals apart in the names of attributes, whatever they do in other names.
 int CompareAttributeKeys(Bytes a, Bytes b, bool case_sensitive);
 
 // The named attributes of files and folders. A volume without any may have no such file; then the
@@ -13,24 +14,26 @@ class AttributesFile : public BTree {
  public:
   explicit AttributesFile(HFSPlusDriver& driver) : BTree(driver, kAttributesFileId) {}
 
-  // The attribute's first record, or none.
+  // Finds the attribute's first record, or none.
   RecordPosition GetAttributeForFileIdByName(uint32_t file_id, const std::u16string& name);
   std::vector<std::u16string> GetAttributeNamesForFileId(uint32_t file_id);
-  // The blocks of an attribute that has a fork of its own.
+  // Returns the blocks of an attribute that has a fork of its own.
   ExtentsArray GetAttributeExtents(const RecordPosition& attribute);
 
-  // --- Changes. A new attribute needs a name that the file or folder hasn't given yet.
+  // --- Changes
 
-  // Adds a value that takes up to half a node with its name. A longer one needs a fork.
+  // Adds an attribute whose value takes up to half a node with its name. A longer value needs a
+  // fork. Both ways raise kAlreadyExists when the file or folder has an attribute of that name.
   void AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name, Bytes value);
-  // Whoever adds a fork has allocated its blocks and written the value, which has so many bytes.
+  // Adds an attribute with a fork. The caller has allocated its blocks and written the value, which
+  // is `size` bytes long.
   void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                      const ExtentsArray& extents, uint64_t size);
   // Makes sure that all attributes of these files or folders can be deleted. Raises kDiskFull when
   // the tree has no room for that. While the caller holds the nodes, no disk error stops it
   // halfway.
   std::vector<NodeRef> PrepareToDeleteAll(const std::vector<uint32_t>& file_ids);
-  // Frees their blocks too.
+  // Deletes all attributes of the file or folder, and frees their blocks.
   void DeleteAllNamedForksForFileId(uint32_t file_id);
 
  private:
@@ -38,7 +41,8 @@ class AttributesFile : public BTree {
   bool IsKeyValid(Bytes key) const override;
 
   Keys KeysForFileId(uint32_t file_id);
-  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name, uint32_t records);
+  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name,
+                                    const std::vector<RecordChange>& records);
 };
 
 }  // namespace hfsplus

@@ -18,8 +18,8 @@ using boost::endian::little_uint16_t;
 
 constexpr uint32_t kPieceSize = 64 << 10;
 constexpr uint32_t kLongestTarget = 1024;        // of a link, in bytes as stored and as saved
-constexpr uint32_t kLongestAttributeName = 127;  // in UTF-8
-constexpr uint32_t kLargestInline = 32768;       // attribute
+constexpr uint32_t kLongestAttributeName = 127;  // in bytes of UTF-8
+constexpr uint32_t kLargestInline = 32768;       // value of an attribute without a fork
 
 [[noreturn]] void RaiseBackupFailed(const Common::ErrorLocation& at) {
   throw Common::Error(at, Common::kBackupFailed);
@@ -40,7 +40,7 @@ HFSPlusBackupObject::HFSPlusBackupObject(HFSPlusDriver& driver, uint32_t id, uin
   if (!IsFolder(record) && !IsSymbolicLink(record) && !IsDeviceNode(record)) {
     if (IsCompressionLost(driver, record)) throw Common::Error(kHere.At(), Common::kFileNotFound);
     compressed = ReadCompressionHeader(driver, record);
-    // What nothing here can read is saved as it lies there.
+    // A file that was compressed in a way unknown here is saved as it lies on the volume.
     if (compressed && compressed->type == 0) compressed.reset();
     if (!(options & kWithoutData)) AddContents(record, compressed.get());
   }
@@ -60,7 +60,8 @@ void HFSPlusBackupObject::Add(uint32_t item_kind, std::vector<uint8_t> bytes) {
   items_.push_back({item_kind, std::move(bytes), bytes_size, {}, {}});
 }
 
-// It's read by whole blocks into a buffer of one piece.
+// Adds a fork. It's read by whole blocks into a buffer of one piece, so that a block may not be
+// larger.
 void HFSPlusBackupObject::AddFork(uint32_t item_kind, ExtentsArray extents, uint64_t fork_size) {
   if (fork_size == 0) return;
   if (driver_.BytesPerBlock() > kPieceSize) RaiseBackupFailed(kHere.At());
@@ -94,7 +95,7 @@ void HFSPlusBackupObject::AddPosixAttributes(const CatalogFileRecord& record) {
   }
   auto& posix = *reinterpret_cast<PosixRecord*>(bytes.data());
   posix.length = uint32_t(bytes.size());
-  // A mode that was never set tells no type.
+  // The type of a folder doesn't come from its mode, which may never have been set.
   posix.type = IsFolder(record) ? kDirectory : PosixFileType(record.permissions.file_mode);
   posix.owner = record.permissions.owner_id;
   posix.group = record.permissions.group_id;
@@ -130,14 +131,14 @@ void HFSPlusBackupObject::AddAttributeHeader(const std::u16string& name, uint64_
 
 void HFSPlusBackupObject::AddExtendedAttributes(const CatalogFileRecord& record,
                                                 bool is_compressed) {
-  // 16 bytes for all kinds of entries, and 16 that each kind has its own use for.
+  // The Finder has 16 bytes for all kinds of entries, and 16 that each kind uses in its own way.
   constexpr size_t kFinderInfo = offsetof(CatalogRecord, finder_type);
   constexpr size_t kFinderInfoSize = offsetof(CatalogRecord, text_encoding) - kFinderInfo;
   AddAttributeHeader(u"com.apple.FinderInfo", kFinderInfoSize);
   const Bytes finder_info = BytesOf(record).subspan(kFinderInfo, kFinderInfoSize);
   Add(kExtendedAttributesPiece, {finder_info.begin(), finder_info.end()});
 
-  // A compressed file has its contents there.
+  // The resource fork of a compressed file may hold its contents, which are saved already.
   if (record.resource_fork.total_blocks != 0 && !is_compressed) {
     const HFSPlusForkData& fork = record.resource_fork;
     AddAttributeHeader(u"com.apple.ResourceFork", fork.logical_size);
@@ -167,7 +168,7 @@ void HFSPlusBackupObject::AddExtendedAttributes(const CatalogFileRecord& record,
   }
 }
 
-// What the next piece will be.
+// Tells the reader what the next piece will be.
 void HFSPlusBackupObject::Announce() {
   kind = items_.empty() ? 0 : items_.front().kind;
   if (kind == 0) return;
@@ -187,7 +188,7 @@ uint32_t HFSPlusBackupObject::Read(void* buffer, uint32_t) {
     uint32_t done = 0;
     item.compressed->Read(buffer, position_, length, &done);
   } else {
-    // Whole blocks of the disk, which it reads straight into the buffer.
+    // Whole blocks go from the disk straight into the buffer.
     const uint64_t block_size = driver_.BytesPerBlock();
     const BlockArea area = item.extents.ExtractExtentPartByBlockIndex(position_ / block_size);
     length = std::min(length, area.count * block_size);

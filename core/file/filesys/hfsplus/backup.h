@@ -9,8 +9,8 @@
 namespace hfsplus {
 
 // Saves a file, folder, link or device: its kind, contents, owner and permissions, times and
-// extended attributes. The Finder's information and the resource fork are such attributes too. What
-// other systems compressed is saved as what was put in.
+// extended attributes. The Finder's information and the resource fork are such attributes too. A
+// file that another system has compressed is saved with its uncompressed contents.
 class HFSPlusBackupObject : public FileSystemDriver::BackupObject {
  public:
   // Saves the entry with this number. A hard link is saved as the file behind it.
@@ -18,8 +18,8 @@ class HFSPlusBackupObject : public FileSystemDriver::BackupObject {
   uint32_t Read(void* buffer, uint32_t argument) override;
 
  private:
-  // What is still to be read, in order. Its bytes are in memory, or lie in a fork or in a
-  // compressed file, which come in several pieces.
+  // A part of the backup that is still to be read. Its bytes are in memory, or lie in a fork or in
+  // a compressed file, which are read in several pieces.
   struct Item {
     uint32_t kind;
     std::vector<uint8_t> bytes;
@@ -39,7 +39,7 @@ class HFSPlusBackupObject : public FileSystemDriver::BackupObject {
 
   HFSPlusDriver& driver_;
   std::deque<Item> items_;
-  uint64_t position_ = 0;  // in the first item
+  uint64_t position_ = 0;  // up to which the first item has been read
 };
 
 }  // namespace hfsplus

@@ -14,8 +14,8 @@ constexpr uint32_t kPieceBlocks = kPieceWords * kWordBlocks;
 
 // A walk through the bitmap, from the beginning to the end.
 struct Bitmap::Search {
-  uint32_t length;      // wanted
-  uint32_t before = 0;  // free blocks directly before the place where it is
+  uint32_t length;      // of the area that is wanted, in blocks
+  uint32_t before = 0;  // counts the free blocks directly before the place where the walk is
 
   // Goes on behind a part of the bitmap, unless the blocks are found with what is in it.
   bool Passes(const FreeAreas& part, uint64_t size) {
@@ -40,7 +40,8 @@ void Bitmap::BuildFreeAreas() {
   UpdateIndex(0, first_leaf_ - 1);
 }
 
-// A bit for each free block, the first one highest. What lies behind the volume isn't free.
+// Returns a word with a bit for each free block, of which the first one is highest. What lies
+// behind the volume isn't free.
 uint64_t Bitmap::FreeInWord(uint32_t word) const {
   const uint64_t free = ~boost::endian::load_big_u64(&bytes_[word * sizeof(uint64_t)]);
   const bool is_cut = word == blocks_ / kWordBlocks;
@@ -121,7 +122,7 @@ uint32_t Bitmap::Count(uint32_t first, uint32_t most, bool used) const {
   return std::min(count, most);
 }
 
-// Looks through the rest of a piece, which begins at this block.
+// Looks through the rest of a piece, from this block on.
 BlockArea Bitmap::FindInPiece(uint32_t from, Search& search) const {
   const uint32_t first = from / kWordBlocks;
   const uint32_t end = std::min((first / kPieceWords + 1) * kPieceWords, Words());
@@ -134,7 +135,7 @@ BlockArea Bitmap::FindInPiece(uint32_t from, Search& search) const {
     if (search.before + areas.first >= search.length) {
       return {block - search.before, search.length};
     }
-    // So many steps leave of each area the blocks at which enough of it begins.
+    // These steps leave of each area the blocks from which on it's long enough.
     for (uint32_t i = 1; i < search.length; ++i) free &= free << 1;
     return {block + uint32_t(std::countl_zero(free)), search.length};
   }
@@ -146,7 +147,7 @@ BlockArea Bitmap::FindFreeAreaForLength(uint32_t length, uint32_t from) const {
   Search search{length};
   if (const BlockArea found = FindInPiece(from, search); found.count) return found;
 
-  // The next part of the bitmap is always the largest that the index knows there.
+  // The walk goes on with the largest part of the bitmap that begins there and is in the index.
   uint32_t node = first_leaf_ + from / kPieceBlocks;
   uint64_t size = kPieceBlocks;
   do {

@@ -6,26 +6,26 @@
 
 namespace hfsplus {
 
-// Which allocation blocks are in use, with an index of the free areas: a search for one doesn't go
-// through the bits. The index is a tree over pieces of the bitmap and not a list of areas, so that
-// it stays small on a volume where they are millions.
+// Knows which allocation blocks are in use. An index of the free areas spares a search the way
+// through all bits. It's a tree over pieces of the bitmap and not a list of areas, so that it stays
+// small on a volume where the areas are millions.
 class Bitmap {
  public:
   explicit Bitmap(uint32_t blocks = 0);
 
   uint32_t Size() const { return blocks_; }  // in blocks
-  // The bits as the allocation file holds them: set for a block in use, from the highest bit of
-  // each byte on. Who fills them calls BuildFreeAreas next.
+  // The bits as the allocation file holds them. A bit is set when its block is in use, and the
+  // first block has the highest bit of its byte. Whoever fills them calls BuildFreeAreas next.
   std::vector<uint8_t>& Bytes() { return bytes_; }
   void BuildFreeAreas();
 
   void Set(BlockArea area, bool used);
 
   uint32_t FreeBlocks() const { return free_; }
-  // How many blocks from this one on are all in use, or all free. Looks at `most` of them.
+  // Counts the blocks from `first` on that are all in use, or all free. Looks at `most` of them.
   uint32_t Count(uint32_t first, uint32_t most, bool used) const;
   uint32_t LongestFreeArea() const { return index_[kRoot].longest; }
-  // The first so many free blocks in one piece from `from` on, or none.
+  // Finds the first `length` free blocks in one piece from `from` on, or none.
   BlockArea FindFreeAreaForLength(uint32_t length, uint32_t from = 0) const;
 
  private:
@@ -48,9 +48,9 @@ class Bitmap {
 
   uint32_t blocks_;
   uint32_t free_ = 0;
-  std::vector<uint8_t> bytes_;    // whole words
+  std::vector<uint8_t> bytes_;    // fill whole words
   std::vector<FreeAreas> index_;  // node i covers what the nodes 2 * i and 2 * i + 1 do
-  uint32_t first_leaf_;           // of the index; each one is a piece
+  uint32_t first_leaf_;           // of the index, where each piece of the bitmap has a leaf
 };
 
 }  // namespace hfsplus

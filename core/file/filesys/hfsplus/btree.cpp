@@ -1,7 +1,5 @@
 #include "core/file/filesys/hfsplus/btree.h"
 
-#include <bit>
-
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
@@ -10,81 +8,13 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree"};
 
-constexpr uint32_t kSmallestNode = 512;
-constexpr uint32_t kLargestNode = 32768;
-constexpr size_t kIdleNodes = 32;  // that stay in memory
-
 }  // namespace
 
 void RecordPosition::CheckSize(uint64_t size) const {
   Require(Data().size() >= size, kHere.At());
 }
 
-BTree::BTree(HFSPlusDriver& driver, uint32_t id) : SpecialFile(driver, id) {
-  if (extents_.TotalBlocks() == 0) return;
-  // The header tells the node size, so that its own node can be read only after it.
-  uint8_t start[kSmallestNode];
-  Read(start, 0, sizeof(start));
-  const uint32_t node_size =
-      StartOf<HeaderRecord>(Bytes(start).subspan(sizeof(NodeDescriptor))).node_size;
-  Require(std::has_single_bit(node_size) && node_size >= kSmallestNode && node_size <= kLargestNode,
-          kHere.At());
-
-  header_node_ = std::make_unique<NodeBlock>(0, node_size);
-  Read(header_node_->Data(), 0, node_size);
-  header_node_->Check();
-  const NodeDescriptor& descriptor = header_node_->Descriptor();
-  // It may have a next node, where the node map goes on.
-  Require(descriptor.kind == kHeaderNode && descriptor.height == 0 && descriptor.previous == 0 &&
-              descriptor.record_count == 3 &&
-              header_node_->NodeRecord(0).size() >= sizeof(HeaderRecord),
-          kHere.At());
-  Require(uint64_t(Header().total_nodes) * node_size <= Size(), kHere.At());
-}
-
-const HeaderRecord& BTree::Header() const {
-  return StartOf<HeaderRecord>(header_node_->NodeRecord(0));
-}
-
-NodeRef BTree::Node(uint32_t index) {
-  // The header node is none of these.
-  Require(index != 0 && index < Header().total_nodes, kHere.At());
-  auto known = nodes_.find(index);
-  if (known == nodes_.end()) {
-    TrimCache();
-    auto node = std::make_unique<NodeBlock>(index, header_node_->Size());
-    Read(node->Data(), uint64_t(index) * node->Size(), node->Size());
-    node->Check();
-    const int8_t kind = node->Descriptor().kind;
-    for (uint32_t i = 0; (kind == kLeafNode || kind == kIndexNode) && i < node->NumRecords(); ++i) {
-      Require(IsKeyValid(node->RecordKey(i)), kHere.At());
-    }
-    known = nodes_.emplace(index, std::move(node)).first;
-  }
-  if (known->second->change == NodeBlock::kNone) known->second->MoveToFront(recent_nodes_);
-  return known->second.get();
-}
-
-void BTree::TrimCache() {
-  auto next = recent_nodes_.end();
-  while (nodes_.size() - changed_nodes_ >= kIdleNodes && next != recent_nodes_.begin()) {
-    const NodeBlock& node = *--next;
-    if (node.References()) continue;
-    ++next;
-    nodes_.erase(node.Index());
-  }
-}
-
-// The node at the height given: of the wrong one, a damaged tree could lead in a circle.
-NodeRef BTree::Node(uint32_t index, uint32_t height) {
-  NodeRef node = Node(index);
-  Require(node->Descriptor().height == height, kHere.At());
-  Require(node->Descriptor().kind == (height == 1 ? kLeafNode : kIndexNode), kHere.At());
-  Require(height == 1 || node->NumRecords() != 0, kHere.At());
-  return node;
-}
-
-// The node's first record whose key isn't before the given one, or is behind it.
+// Finds the node's first record whose key isn't before the given one or, if wanted, is behind it.
 uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const {
   uint32_t first = 0;
   uint32_t end = node.NumRecords();
@@ -101,7 +31,7 @@ uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const
 }
 
 RecordPosition BTree::FindPositionByKey(Bytes key) {
-  if (!header_node_ || Header().root_node == 0) return {};
+  if (Header().root_node == 0) return {};
   uint32_t height = Header().tree_depth;
   Require(height != 0, kHere.At());
   NodeRef node = Node(Header().root_node, height);
@@ -126,30 +56,56 @@ RecordPosition BTree::FindRecord(Bytes key) {
   return position && CompareKeys(position.Key(), key) == 0 ? position : RecordPosition();
 }
 
-// After a power cut a leaf can still have records that are in another one now. Then the index has
-// the last word.
 RecordPosition BTree::GetNextFor(const RecordPosition& position) {
-  const uint32_t next = position.index + 1;
-  const RecordPosition found = next < position.node->NumRecords()
-                                   ? RecordPosition{position.node, next}
-                                   : FirstBehind(*position.node);
-  return found && driver_.WasCutOff() ? FindPositionByKey(found.Key()) : found;
+  RecordPosition next;
+  if (position.index + 1 < position.node->NumRecords()) next = {position.node, position.index + 1};
+  if (driver_.WasCutOff()) return GetNextAfterCut(position, next);
+  return next ? next : FirstInOtherLeaves(position);
 }
 
-// The first record that the leaves behind this one have behind its own. Since each of them ends
-// behind the one before, a walk always ends too.
-RecordPosition BTree::FirstBehind(const NodeBlock& leaf) {
-  const Bytes last = leaf.RecordKey(leaf.NumRecords() - 1);
-  NodeRef node;
-  for (uint32_t next = leaf.Descriptor().next, passed = 0; next; next = node->Descriptor().next) {
+// After a power cut a leaf can still have records that are in another leaf now. So the index tells
+// where the next record is. It must be asked for the right key: a damaged one would lead back, or
+// past sound records.
+RecordPosition BTree::GetNextAfterCut(const RecordPosition& position, RecordPosition next) {
+  CheckOrder(position);
+  const RecordPosition other = FirstInOtherLeaves(position);
+  CheckOrder(other);
+  if (!next || (other && CompareKeys(other.Key(), next.Key()) < 0)) next = other;
+  if (next) next = FindPositionByKey(next.Key());
+  CheckOrder(next);
+  return next;
+}
+
+// Raises "The file is corrupted." unless the keys of the record's leaf ascend.
+void BTree::CheckOrder(const RecordPosition& position) {
+  for (uint32_t i = 1; position && i < position.node->NumRecords(); ++i) {
+    Require(CompareKeys(position.node->RecordKey(i - 1), position.node->RecordKey(i)) < 0,
+            kHere.At());
+  }
+}
+
+// Finds the first record behind this one in the leaves behind its own. Its key is always greater,
+// so that a walk ends even if the leaves lead in a circle.
+RecordPosition BTree::FirstInOtherLeaves(const RecordPosition& position) {
+  NodeRef node = position.node;
+  for (uint32_t passed = 0; node->Descriptor().next != 0;) {
     Require(++passed < Header().total_nodes, kHere.At());
-    node = Node(next, 1);
-    const uint32_t count = node->NumRecords();
-    if (count && CompareKeys(node->RecordKey(count - 1), last) > 0) {
-      return {node, FirstRecord(*node, last, true)};
-    }
+    node = Node(node->Descriptor().next, 1);
+    const uint32_t index = FirstRecord(*node, position.Key(), true);
+    if (index < node->NumRecords()) return {node, index};
   }
   return {};
+}
+
+BTree::Keys BTree::KeysFrom(Bytes first, const std::function<bool(Bytes)>& is_wanted) {
+  Keys keys;
+  for (RecordPosition position = FindPositionByKey(first); position && is_wanted(position.Key());
+       position = GetNextFor(position)) {
+    const RecordPosition found = FindPositionByKey(position.Key());
+    Require(found.node == position.node && found.index == position.index, kHere.At());
+    keys.emplace_back(position.Key().begin(), position.Key().end());
+  }
+  return keys;
 }
 
 }  // namespace hfsplus

@@ -12,7 +12,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_changes"};
 
 using Record = std::vector<uint8_t>;
 
-// The data begin at an even place.
+// Puts a record together. Its data begin at an even place.
 Record MakeRecord(Bytes key, Bytes data) {
   Record record(key.begin(), key.end());
   record.resize(record.size() + record.size() % 2);
@@ -31,8 +31,8 @@ Record FirstKey(const NodeBlock& node) {
   return {key.begin(), key.end()};
 }
 
-// So many records stay when one more is put at `index` of a full node. Usually half of them; but
-// where records come in order, the old node stays full.
+// Returns how many records stay in a full node when one more is put at `index`. Usually these are
+// half of them; but where records come in order, the old node stays full.
 uint32_t FindSplit(const NodeBlock& node, uint32_t index, size_t size) {
   const uint32_t count = node.NumRecords();
   if (index == count && node.Descriptor().next == 0) return count;
@@ -42,7 +42,7 @@ uint32_t FindSplit(const NodeBlock& node, uint32_t index, size_t size) {
   };
   size_t total = 0;
   for (uint32_t i = 0; i <= count; ++i) total += size_of(i);
-  // What goes on must fit in a node, also when records are half as large.
+  // The others must fit in a node too, even when a record takes half of one.
   const size_t room = node.Size() - sizeof(NodeDescriptor) - sizeof(big_uint16_t);
   size_t left = 0;
   uint32_t split = 0;
@@ -54,8 +54,8 @@ uint32_t FindSplit(const NodeBlock& node, uint32_t index, size_t size) {
 
 }  // namespace
 
-// The leaf where the key belongs, and the nodes above it. Checks on the way that the index tells
-// the truth, since a change would spread an error.
+// Finds the leaf where the key belongs, and the nodes above it. Checks on the way that the index
+// tells the truth, since a change would spread an error.
 BTree::Path BTree::FindPath(Bytes key) {
   Path path;
   if (Header().root_node == 0) return path;
@@ -89,7 +89,7 @@ void BTree::LoadNeighbours(Path& path) {
 }
 
 std::vector<NodeRef> BTree::Hold(Bytes key) {
-  if (!header_node_) return {};
+  if (NodeSize() == 0) return {};
   Path path = FindPath(key);
   LoadNeighbours(path);
   return path;
@@ -113,7 +113,7 @@ void BTree::ReplaceRecord(Bytes key, Bytes data) {
 }
 
 void BTree::AddRecord(Bytes key, Bytes data) {
-  Require(header_node_ != nullptr, kHere.At());
+  Require(NodeSize() != 0, kHere.At());
   const Record record = MakeRecord(key, data);
   Path path = FindPath(key);
   if (path.empty()) {
@@ -134,7 +134,7 @@ void BTree::AddRecord(Bytes key, Bytes data) {
 }
 
 void BTree::DeleteRecord(Bytes key) {
-  Require(header_node_ != nullptr, kHere.At());
+  Require(NodeSize() != 0, kHere.At());
   Path path = FindPath(key);
   Require(!path.empty(), kHere.At());
   NodeBlock& leaf = *path.front();
@@ -154,7 +154,7 @@ void BTree::UpdateRecord(const RecordPosition& position, Bytes data) {
   MarkChanged(*position.node);
 }
 
-// The record above the node, found by the key that it has there.
+// Finds the node's record in the level above, by the key that it has there.
 RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
   const uint32_t height = node.Descriptor().height + 1u;
   NodeRef parent = Node(Header().root_node, Header().tree_depth);
@@ -169,7 +169,8 @@ RecordPosition BTree::FindParent(const NodeBlock& node, Bytes first_key) {
   }
 }
 
-// Puts the record into a full node, whose last records go to a new one behind it. Returns that.
+// Puts the record into a full node, whose last records go to a new node behind it. Returns the new
+// node.
 NodeRef BTree::SplitNode(NodeBlock& node, uint32_t index, Bytes record) {
   const NodeDescriptor& descriptor = node.Descriptor();
   const uint32_t split = FindSplit(node, index, record.size());
@@ -228,7 +229,7 @@ void BTree::MakeRootNode(const NodeBlock& old_root) {
   header.tree_depth += 1;
 }
 
-// Called after the node's first record has become another.
+// Puts the node's first key into the level above. Called after another record has become the first.
 void BTree::CorrectIndexRecord(const NodeBlock& node, Bytes old_first_key) {
   if (node.Index() == Header().root_node) return;
   const RecordPosition parent = FindParent(node, old_first_key);
@@ -243,7 +244,7 @@ void BTree::RemoveRecord(NodeBlock& node, uint32_t index) {
   if (index == 0) CorrectIndexRecord(node, old_first_key);
 }
 
-// Removes a node with its last record.
+// Removes a node whose last record goes.
 void BTree::RemoveNode(NodeBlock& node) {
   const NodeDescriptor descriptor = node.Descriptor();
   HeaderRecord& header = ChangeHeader();
@@ -272,7 +273,7 @@ void BTree::RemoveNode(NodeBlock& node) {
   }
 }
 
-// A root with a single child isn't needed.
+// Removes the root as long as it has a single child, which then takes its place.
 void BTree::DropEmptyRoots() {
   while (Header().tree_depth > 1) {
     const NodeRef root = Node(Header().root_node, Header().tree_depth);

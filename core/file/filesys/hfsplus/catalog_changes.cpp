@@ -3,8 +3,8 @@
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 
-// Changes keep together what belongs together: a record and its thread record, a folder's count of
-// its entries, and the volume header's counts.
+// How the catalog changes. A record, its thread record, the count of entries in the folder and the
+// counts in the volume header always change together.
 
 namespace hfsplus {
 namespace {
@@ -13,10 +13,6 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/catalog_changes"};
 
 constexpr uint32_t kNobody = 99;  // owner and group of new files, as on other systems
 constexpr uint32_t kLastId = UINT32_MAX;
-
-// How many tree records an operation adds and deletes.
-constexpr uint32_t kPair = 2;
-constexpr uint32_t kMostOfHardLink = 5 * kPair;
 
 Bytes DataOf(const CatalogFileRecord& record) {
   return BytesOf(record).first(IsFolder(record) ? sizeof(CatalogRecord) : sizeof(record));
@@ -70,7 +66,8 @@ void SetDates(CatalogRecord& record, int64_t modification, int64_t creation, int
   record.attribute_mod_date = CurrentHFSTime();
 }
 
-// Other systems take it for a link only with the root's date of creation.
+// Makes the record of a hard link to the file with this number. Other systems take it for a link
+// only if it has the root's date of creation.
 CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
   CatalogFileRecord record = MakeRecord(kFileRecord, 0x8000);
   record.create_date = record.content_mod_date = record.attribute_mod_date = record.access_date =
@@ -83,8 +80,8 @@ CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
   return record;
 }
 
-// Makes what the disk must get one after the other, since a power cut can come in between. When it
-// refuses a step, that and those before are taken back.
+// Makes changes that the disk must get one after the other, since a power cut can come in between.
+// When the disk refuses a step, this and those before it are taken back.
 void CatalogFile::MakeInOrder(const std::vector<Step>& steps) {
   for (auto step = steps.begin();;) {
     driver_.Complete(step->change);
@@ -118,7 +115,7 @@ void CatalogFile::UpdateRecordFor(const CatalogFileRecord& record) {
   UpdateRecord(position, DataOf(record));
 }
 
-// Counts the entry in the parent's record.
+// Counts the entry in its folder's record, as one more, one less, or one that has changed.
 void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change) {
   CatalogFileRecord parent = FindByFileID(parent_id);
   Require(IsFolder(parent) && (change > 0 || parent.valence != 0), kHere.At());
@@ -128,14 +125,14 @@ void CatalogFile::CountEntry(uint32_t parent_id, const CatalogFileRecord& record
   UpdateRecordFor(parent);
 }
 
-// Counts a link in the record of the file behind it.
+// Counts one more link, or one less, in the record of the file behind it.
 void CatalogFile::CountLink(CatalogFileRecord file, int32_t change) {
   file.permissions.special += change;
   file.attribute_mod_date = CurrentHFSTime();
   UpdateRecordFor(file);
 }
 
-// What a change of the entry needs: its records and its parent's.
+// Holds what a change of the entry needs: its records and its folder's.
 std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t id) {
   const CatalogPlace parent = FindPlace(place.parent_id);
   std::vector<NodeRef> held;
@@ -148,7 +145,15 @@ std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t 
   return held;
 }
 
-// The record under this name, without the one under its number.
+// Does the same for an entry that is there already. Raises "The file is corrupted." when one of its
+// records is missing, since the change would find that out halfway.
+std::vector<NodeRef> CatalogFile::HoldExisting(const CatalogPlace& place, uint32_t id) {
+  Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(id, u"")),
+          kHere.At());
+  return HoldEntry(place, id);
+}
+
+// Adds the record under this name, and not the one under its number.
 void CatalogFile::AddName(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(place.parent_id, place.name), DataOf(record));
   CountEntry(place.parent_id, record, 1);
@@ -159,7 +164,8 @@ void CatalogFile::DeleteName(const CatalogPlace& place, const CatalogFileRecord&
   CountEntry(place.parent_id, record, -1);
 }
 
-// Each file or folder has one thread record, also while it moves: the volume header counts these.
+// Adds the record under the number of the file or folder. There is one for each, also while it
+// moves, so that the volume header counts these.
 void CatalogFile::AddThread(const CatalogPlace& place, const CatalogFileRecord& record) {
   AddRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
   VolumeHeader& header = driver_.Header().Change();
@@ -178,13 +184,11 @@ void CatalogFile::AddEntry(const CatalogPlace& place, const CatalogFileRecord& r
 }
 
 void CatalogFile::DeleteEntry(const CatalogPlace& place, const CatalogFileRecord& record) {
-  Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(record.id, u"")),
-          kHere.At());
   DeleteName(place, record);
   DeleteThread(record);
 }
 
-// What a new record lacks until it's known where it goes.
+// Gives a new record what it lacks until it's known which folder it goes to.
 void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) {
   record.text_encoding = FindByFileID(parent_id).text_encoding;
   if (IsFolder(record) && driver_.Header()->signature == kCaseSensitiveSignature) {
@@ -193,19 +197,35 @@ void CatalogFile::CompleteRecord(CatalogFileRecord& record, uint32_t parent_id) 
   record.id = DefineNextFreeID();
 }
 
+// Makes sure that the tree has room for entries that come while others go. An entry that moves is
+// among both.
+void CatalogFile::ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go) {
+  std::vector<RecordChange> changes;
+  for (const auto& [place, record] : come) {
+    changes.push_back({MakeCatalogKey(place.parent_id, place.name), DataOf(record).size()});
+    changes.push_back({MakeCatalogKey(record.id, u""), MakeThread(place, false).size()});
+  }
+  for (const auto& [place, record] : go) {
+    changes.push_back({MakeCatalogKey(place.parent_id, place.name)});
+    changes.push_back({MakeCatalogKey(record.id, u"")});
+  }
+  Reserve(changes);
+}
+
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
-  Reserve(kPair);
   CompleteRecord(record, place.parent_id);
+  ReserveEntries({{place, record}}, {});
   const auto held = HoldEntry(place, record.id);
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
-// Other systems find a file by its number, too, and so by the place that its thread record tells.
+// Notes the place in the thread record. Other systems find a file by its number too, and so by this
+// place.
 void CatalogFile::SetPlace(const CatalogFileRecord& record, const CatalogPlace& place) {
   ReplaceRecord(MakeCatalogKey(record.id, u""), MakeThread(place, IsFolder(record)));
 }
 
-// The blocks of files that are about to go, checked.
+// Returns the blocks of files that are about to go. Checks that these can be freed.
 ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   ExtentsOverflowFile& overflow = driver_.ExtentsOverflow();
   ExtentsArray blocks;
@@ -217,46 +237,42 @@ ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   return blocks;
 }
 
-// What the removal of these files needs, in all trees. The heir takes over the first one's name.
+// Holds what the removal of these files needs in all trees, and makes sure that there's room for
+// it. The heir takes over the first one's name.
 std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
                                                const CatalogPlace* heir) {
-  Keys keys;
   std::vector<uint32_t> ids;
-  for (const auto& [place, record] : files) {
-    ids.push_back(record.id);
-    keys.push_back(MakeCatalogKey(place.parent_id, place.name));
-    keys.push_back(MakeCatalogKey(record.id, u""));
-  }
-  if (heir) {
-    Reserve(kMostOfHardLink);
-  } else {
-    ReserveForRemoval(keys);
-  }
+  for (const auto& [place, record] : files) ids.push_back(record.id);
   std::vector<NodeRef> held = driver_.Attributes().PrepareToDeleteAll(ids);
   const auto hold = [&](const std::vector<NodeRef>& nodes) {
     held.insert(held.end(), nodes.begin(), nodes.end());
   };
+  std::vector<Entry> come, go = files;
+  if (heir) {
+    const CatalogFileRecord taker = CopyRecord(FindByName(heir->parent_id, heir->name));
+    hold(HoldExisting(*heir, taker.id));
+    come.emplace_back(files.front().first, taker);
+    go.emplace_back(*heir, taker);
+  }
+  ReserveEntries(come, go);
   for (const auto& [place, record] : files) {
-    hold(HoldEntry(place, record.id));
+    hold(HoldExisting(place, record.id));
     for (const ForkType fork : {kDataFork, kResourceFork}) {
       hold(driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork));
     }
   }
-  if (heir) {
-    hold(HoldEntry(*heir, FindByName(heir->parent_id, heir->name).As<CatalogRecord>().id));
-  }
   return held;
 }
 
-// What other trees know of a file that is gone.
+// Deletes what other trees know of a file that is gone.
 void CatalogFile::DeleteContents(CatalogFileRecord record) {
   driver_.Attributes().DeleteAllNamedForksForFileId(record.id);
   driver_.ExtentsOverflow().SaveExtents(record.id, kDataFork, {}, record.data_fork);
   driver_.ExtentsOverflow().SaveExtents(record.id, kResourceFork, {}, record.resource_fork);
 }
 
-// The file behind hard links goes with the last of them. The flush comes first so that the disk has
-// all that the name is about to lead to, or the file's other names.
+// The file behind hard links goes with the last of them. The flush brings to the disk what the name
+// is about to lead to, or the file's other names.
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
                          const CatalogPlace* heir) {
   if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
@@ -293,7 +309,7 @@ void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& rec
   }
 }
 
-// The heir's record takes the place of the old one, which goes with the heir's own name.
+// Puts the heir's record in the place of the old one. That goes together with the heir's own name.
 void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& record,
                            const CatalogPlace& heir, const std::function<void()>& remove) {
   const CatalogFileRecord taker = CopyRecord(FindByName(heir.parent_id, heir.name));
@@ -311,10 +327,10 @@ void CatalogFile::GiveName(const CatalogPlace& place, const CatalogFileRecord& r
 
 void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
-  Reserve(3 * kPair);
   const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
   const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
-  const auto held = HoldEntry(from, record.id);
+  const auto held = HoldExisting(from, record.id);
+  ReserveEntries({{to, record}}, {{from, record}});
   const auto held_too = HoldEntry(to, record.id);
   if (CompareKeys(key, new_key) == 0) {
     return driver_.Complete([&] {
@@ -336,9 +352,11 @@ uint32_t CatalogFile::MakePrivateDataDirectory() {
   return record.id;
 }
 
-// The file itself goes to the private folder, under a number that its links know, and the first of
-// them gets its name. Its number in the catalog stays, so that whoever has it open needn't care.
-CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file) {
+// Moves the file itself to the private folder, under a number that its links know, and gives its
+// name to the first link, which it returns. The file's number in the catalog stays, so that whoever
+// has it open needn't care. Makes sure that there's room for another link too.
+CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogFileRecord file,
+                                             const Entry& another) {
   const uint32_t folder = MakePrivateDataDirectory();
   uint32_t number = file.id;
   while (FindByName(folder, MakeINodeName(number))) ++number;
@@ -346,8 +364,9 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   CatalogFileRecord link = MakeHardLinkRecord(number);
   CompleteRecord(link, place.parent_id);
   file.permissions.special = 1;
+  ReserveEntries({{new_place, file}, {place, link}, another}, {{place, file}});
   driver_.FlushBuffers();
-  const auto held = HoldEntry(place, file.id);
+  const auto held = HoldExisting(place, file.id);
   const auto held_folder = HoldEntry(new_place, link.id);
   MakeInOrder({{[&] {
                   AddName(new_place, file);
@@ -367,11 +386,12 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
 
 void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
                                  CatalogFileRecord record) {
-  Reserve(kMostOfHardLink);
   CatalogFileRecord another = MakeHardLinkRecord(record.permissions.special);
   CompleteRecord(another, link.parent_id);  // first, since the numbers may have come to an end
-  if (!IsHardLinkFile(record)) {
-    record = PutBehindLink(target, record);
+  if (IsHardLinkFile(record)) {
+    ReserveEntries({{link, another}}, {});
+  } else {
+    record = PutBehindLink(target, record, {link, another});
     another.permissions.special = record.permissions.special;
     driver_.FlushBuffers();  // so that the disk has the file before another name leads to it
   }

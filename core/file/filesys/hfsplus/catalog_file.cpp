@@ -53,7 +53,7 @@ bool CatalogFile::IsName(const std::u16string& name) const {
 }
 
 RecordPosition CatalogFile::FindByName(uint32_t parent_id, const std::u16string& name) {
-  // Without a name it would be the folder's own thread record.
+  // A search without a name would find the folder's own thread record.
   return IsName(name) ? FindRecord(MakeCatalogKey(parent_id, name)) : RecordPosition();
 }
 
@@ -110,7 +110,7 @@ CatalogFileRecord CatalogFile::FindIndirectNodeFileFor(const CatalogFileRecord& 
   return *file;
 }
 
-// Linux leaves their mode at 0.
+// The mode of a hard link may be 0, as Linux leaves it, which counts as a plain file.
 bool IsHardLinkFile(const CatalogRecord& record) {
   return record.record_type == kFileRecord && TypeOf(record) == kPlainFile &&
          record.finder_type == kHardLinkType && record.finder_creator == kHardLinkCreator;

@@ -7,6 +7,7 @@
 
 namespace hfsplus {
 
+// Where a file or folder stands: in which folder, and under which name.
 struct CatalogPlace {
   uint32_t parent_id;
   std::u16string name;
@@ -18,37 +19,40 @@ class CatalogFile : public BTree {
  public:
   explicit CatalogFile(HFSPlusDriver& driver);
 
-  // False for a name of which nothing counts, such as an empty one. No entry can have it.
+  // Whether an entry can have the name. It can't when nothing of the name counts, as in an empty
+  // one.
   bool IsName(const std::u16string& name) const;
-  // The record of that name, or none.
+  // Finds the record of that name, or none.
   RecordPosition FindByName(uint32_t parent_id, const std::u16string& name);
-  // The first record behind that of the folder's entry with this name, which may be gone, or behind
-  // the folder's thread record without a name. The folder's entries follow each other.
+  // Finds the first record behind that of the folder's entry with this name, which may be gone, or
+  // without a name behind the folder's thread record. The folder's entries follow each other.
   RecordPosition FindEntryBehind(uint32_t folder_id, const std::u16string& name);
-  // These raise kFileNotFound when nothing has the number.
+  // Find the place or the record of the file or folder with this number. Raise kFileNotFound when
+  // nothing has it.
   CatalogPlace FindPlace(uint32_t id);
   RecordPosition FindRecordPositionByFileID(uint32_t id);
   CatalogFileRecord FindByFileID(uint32_t id);
 
-  // The folder that keeps the files behind hard links, if there is one.
+  // Returns the number of the folder that keeps the files behind hard links, if there is one.
   std::optional<uint32_t> PrivateDataDirectoryID();
-  // The file behind a hard link, or nothing when it's missing. Other files have none.
+  // Finds the file behind a hard link. Returns nothing when it's missing, or for another file.
   std::optional<CatalogFileRecord> FindFileBehind(const CatalogFileRecord& record);
-  // The same, but raises kFileNotFound.
+  // Finds the same file, but raises kFileNotFound in place of returning nothing.
   CatalogFileRecord FindIndirectNodeFileFor(const CatalogFileRecord& link);
 
-  // --- Changes. Whoever asks for one has looked whether it may be made, and the names are free. So
-  // they fail before anything changes, for want of room; or on a damaged volume, which then stays
-  // marked as in use.
+  // --- Changes. The caller has looked whether the change may be made, and the names are free. So a
+  // change fails for want of room, before anything is done; or on a damaged volume, which then
+  // stays marked as in use.
 
-  // Gives the record the next free number.
+  // Adds a file or folder, and gives its record the next free number.
   void Create(const CatalogPlace& place, CatalogFileRecord& record);
-  // Removes the entry with contents and attributes. Of several hard links, only this one goes. The
-  // file at `heir` takes its name, under which the disk then always shows the one or the other.
+  // Removes the entry with its contents and attributes. Of several hard links, only this one goes.
+  // If there is an heir, the file at that place takes the name: the disk always shows the one or
+  // the other under it.
   void Remove(const CatalogPlace& place, const CatalogFileRecord& record,
               const CatalogPlace* heir = nullptr);
   void Move(const CatalogPlace& from, const CatalogPlace& to, const CatalogFileRecord& record);
-  // One more link to the file or link at `target`.
+  // Makes one more link to the file or link at `target`.
   void CreateHardLink(const CatalogPlace& link, const CatalogPlace& target,
                       CatalogFileRecord record);
   // Writes the record over the one with the same number.
@@ -67,7 +71,9 @@ class CatalogFile : public BTree {
   void MakeInOrder(const std::vector<Step>& steps);
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
+  void ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go);
   std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
+  std::vector<NodeRef> HoldExisting(const CatalogPlace& place, uint32_t id);
   void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteName(const CatalogPlace& place, const CatalogFileRecord& record);
   void AddThread(const CatalogPlace& place, const CatalogFileRecord& record);
@@ -84,21 +90,23 @@ class CatalogFile : public BTree {
   void DeleteContents(CatalogFileRecord record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();
-  CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file);
+  CatalogFileRecord PutBehindLink(const CatalogPlace& place, CatalogFileRecord file,
+                                  const Entry& another);
 
   bool case_sensitive_ = false;
 };
 
-// A copy of a file's or a folder's record; a folder has no forks. Raises "The file is corrupted."
-// for any other record.
+// Copies a file's or a folder's record, of which a folder's has no forks. Raises "The file is
+// corrupted." for any other record.
 CatalogFileRecord CopyRecord(const RecordPosition& position);
 
-// New records, for Create. They belong to nobody in particular.
+// These make new records for Create, which belong to nobody in particular.
 CatalogFileRecord MakeFileRecord();
 CatalogFileRecord MakeFolderRecord();
 CatalogFileRecord MakeSymbolicLinkRecord();
 
-// Takes milliseconds since 1970. The date of the record's own change becomes now.
+// Sets the dates to these times, in milliseconds since 1970. The date of the record's own change
+// becomes now.
 void SetDates(CatalogRecord& record, int64_t modification, int64_t creation, int64_t access);
 
 std::vector<uint8_t> MakeCatalogKey(uint32_t parent_id, const std::u16string& name);

@@ -4,8 +4,8 @@
 
 namespace hfsplus {
 
-// Dates on the volume count seconds from 1904 on in 32 bits. They wrap in 2040, and are read as the
-// years 1970 to 2106, which is how Linux reads them too. Times are milliseconds since 1970.
+// Dates on the volume count seconds from 1904 on in 32 bits, which are full in 2040. They are read
+// as the years 1970 to 2106, which is how Linux reads them too. Times are milliseconds since 1970.
 inline constexpr uint32_t kSecondsTo1970 = 2082844800;
 
 constexpr uint32_t ToHFSTime(int64_t time) {

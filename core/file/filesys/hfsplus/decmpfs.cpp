@@ -13,7 +13,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/decmpfs"};
 
-constexpr uint32_t kLongestValue = 3802;  // of the attribute
+constexpr uint32_t kLongestValue = 3802;  // of the attribute, in bytes
 
 bool IsCompressed(const CatalogFileRecord& record) {
   return record.permissions.owner_flags & kCompressedFile && record.data_fork.logical_size == 0;
@@ -23,7 +23,8 @@ RecordPosition FindAttribute(HFSPlusDriver& driver, const CatalogFileRecord& rec
   return driver.Attributes().GetAttributeForFileIdByName(record.id, kCompressionAttribute);
 }
 
-// Reads no more than the longest that is used.
+// Reads the attribute's value, but no more of it than the longest one that is used. `size` becomes
+// that of the whole value.
 std::vector<uint8_t> ReadValue(HFSPlusDriver& driver, const RecordPosition& attribute,
                                uint64_t& size) {
   std::vector<uint8_t> value;

@@ -12,23 +12,24 @@ class HFSPlusDriver;
 
 // What the attribute of a compressed file says.
 struct CompressedFile {
-  uint64_t size;              // uncompressed
-  uint32_t type;              // 0 when nothing here can read it
-  std::vector<uint8_t> data;  // behind the header
+  uint64_t size;              // of the uncompressed contents
+  uint32_t type;              // or 0 when nothing here can read it
+  std::vector<uint8_t> data;  // that follow the header
 };
 
-// Nothing for a file that isn't compressed: its data fork holds the contents.
+// Reads the attribute. Returns nothing for a file that isn't compressed, whose data fork holds the
+// contents.
 std::unique_ptr<CompressedFile> ReadCompressionHeader(HFSPlusDriver& driver,
                                                       const CatalogFileRecord& record);
 
-// Whether a compressed file has no such attribute any more.
+// Whether a compressed file has lost its attribute.
 bool IsCompressionLost(HFSPlusDriver& driver, const CatalogFileRecord& record);
 
-// Reads a compressed file as what was put into it.
+// The uncompressed contents of a compressed file.
 class CompressedContent {
  public:
-  // Checks how the file is stored. One that was compressed by a way unknown here has its size, and
-  // each Read raises kNotSupported.
+  // Checks how the file is stored. When it was compressed in a way unknown here, its size is known
+  // all the same, but each Read raises kNotSupported.
   CompressedContent(HFSPlusDriver& driver, const CatalogFileRecord& record,
                     const CompressedFile& file);
 
@@ -44,8 +45,8 @@ class CompressedContent {
   const uint64_t size_;
   const uint32_t type_;
   ExtentsArray extents_;                 // of the resource fork
-  std::vector<CompressedChunk> chunks_;  // their offsets are from the fork's start
-  std::vector<uint8_t> chunk_;           // the one read last, uncompressed
+  std::vector<CompressedChunk> chunks_;  // with offsets from the fork's start
+  std::vector<uint8_t> chunk_;           // uncompressed, as it was read last
   uint64_t chunk_index_ = UINT64_MAX;
 };
 

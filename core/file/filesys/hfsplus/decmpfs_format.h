@@ -19,7 +19,7 @@ enum CompressionType : uint32_t {
   kZlibInResourceFork = 4,
 };
 
-// Stands at the start of the attribute. The data follow.
+// Stands at the start of the attribute. The compressed data follow it.
 struct CompressionHeader {
   little_uint32_t magic;
   little_uint32_t type;
@@ -27,10 +27,10 @@ struct CompressionHeader {
 };
 static_assert(sizeof(CompressionHeader) == 16);
 
-inline constexpr uint32_t kChunkSize = 65536;  // uncompressed; the last one is shorter
-inline constexpr uint8_t kStoredChunk = 0xFF;  // in place of a zlib stream's first byte
+inline constexpr uint32_t kChunkSize = 65536;  // of all uncompressed chunks but the last
+inline constexpr uint8_t kStoredChunk = 0xFF;  // begins a chunk that isn't compressed
 
-// The table is a count of chunks, then these.
+// Describes a chunk. The table is the count of chunks, and then one of these for each.
 struct CompressedChunk {
   little_uint32_t offset;  // from the table's start
   little_uint32_t size;

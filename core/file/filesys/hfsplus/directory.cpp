@@ -14,7 +14,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/directory"};
 
 HFSPlusDirectoryObject::HFSPlusDirectoryObject(HFSPlusDriver& driver, uint64_t id)
     : DirectoryObject(driver, id), driver_(driver), folder_id_(id ? uint32_t(id) : kRootFolderId) {
-  // Its thread record may be missing yet, or tell another place.
+  // After a power cut the thread record may be missing, or tell another place.
   if (driver.WasCutOff()) return;
   if (!IsFolder(driver.Catalog().FindByFileID(folder_id_))) {
     throw Common::Error(kHere.At(), Common::kOpenFailed);

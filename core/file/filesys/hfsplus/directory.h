@@ -5,6 +5,7 @@
 
 namespace hfsplus {
 
+// An open folder. It looks up and changes its entries by name.
 class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
  public:
   HFSPlusDirectoryObject(HFSPlusDriver& driver, uint64_t id);
@@ -42,11 +43,11 @@ class HFSPlusDirectoryObject : public FileSystemDriver::DirectoryObject {
   CatalogPlace PlaceOf(const std::u16string& name, const Common::Failure& failure);
   bool IsOpen(const CatalogFileRecord& record);
   void RemoveFile(const std::u16string& name, const CatalogPlace* heir);
-  void SetAccessDate();  // of the folder itself
+  void SetAccessDate();
   template <class Change>
   void ChangeEntry(const std::u16string& name, Change&& change);
 
-  // Raises kFileNotFound when there is none.
+  // Returns the record of the entry with this name. Raises kFileNotFound when there is none.
   CatalogFileRecord GetEntry(const std::u16string& name);
 
   HFSPlusDriver& driver_;

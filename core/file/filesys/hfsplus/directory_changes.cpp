@@ -7,7 +7,7 @@
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/file.h"
 
-// What may be changed in a folder. The catalog then does it.
+// Here it's decided what may change in a folder. The catalog then makes the change.
 
 namespace hfsplus {
 namespace {
@@ -16,7 +16,8 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/directory_changes"
 
 constexpr uint16_t kTypeBits = 0xF000;
 
-// The type stays as it is. One that was never set is that of the record.
+// Returns the mode with the type that the record's own mode has. Where that was never set, the kind
+// of the record tells the type.
 uint16_t WithType(const CatalogFileRecord& record, uint32_t mode) {
   uint16_t type = record.permissions.file_mode & kTypeBits;
   if (type == 0) type = IsFolder(record) ? 0x4000 : 0x8000;
@@ -25,8 +26,8 @@ uint16_t WithType(const CatalogFileRecord& record, uint32_t mode) {
 
 }  // namespace
 
-// Where the name stands or will stand. Raises the failure for names that nobody may give or take:
-// the journal's files would lose their blocks to others. They may be meant in another spelling.
+// Returns the place where the name stands or will stand. Raises the failure for names that nobody
+// may give or take, in whatever spelling: the journal's files would lose their blocks to others.
 CatalogPlace HFSPlusDirectoryObject::PlaceOf(const std::u16string& name,
                                              const Common::Failure& failure) {
   CatalogPlace place{folder_id_, ConvertFrom(name)};
@@ -40,7 +41,8 @@ CatalogPlace HFSPlusDirectoryObject::PlaceOf(const std::u16string& name,
   return place;
 }
 
-// Every change looks for a name in the folder, which counts as an access even when it then fails.
+// Sets the folder's own date of access. Every change looks for a name in the folder, which counts
+// as an access even when the change then fails.
 void HFSPlusDirectoryObject::SetAccessDate() {
   CatalogFileRecord folder = driver_.Catalog().FindByFileID(folder_id_);
   if (!IsFolder(folder)) throw Common::Error(kHere.At(), Common::kOpenFailed);
@@ -48,7 +50,8 @@ void HFSPlusDirectoryObject::SetAccessDate() {
   driver_.Catalog().UpdateRecordFor(folder);
 }
 
-// A file is known by the number that its contents have.
+// Whether somebody has the file open. An open file is known by its own number, and not by that of a
+// hard link to it.
 bool HFSPlusDirectoryObject::IsOpen(const CatalogFileRecord& record) {
   return driver_.FindFileObject(driver_.Catalog().FindFileBehind(record).value_or(record).id);
 }
@@ -77,7 +80,7 @@ void HFSPlusDirectoryObject::RemoveFile(const std::u16string& name, const Catalo
   const CatalogPlace place = PlaceOf(name, Common::kDeleteFailed);
   SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
-  // Of a file that is open, all links but the last may go.
+  // While a file is open, all links to it may go but the last.
   const auto behind_link = driver_.Catalog().FindFileBehind(record);
   const bool is_last = !behind_link || behind_link->permissions.special == 1;
   if (IsFolder(record) || (is_last && IsOpen(record))) {
@@ -112,12 +115,12 @@ void HFSPlusDirectoryObject::Rename(const std::u16string& name, DirectoryObject*
   SetAccessDate();
   const CatalogFileRecord record = GetEntry(name);
   if (const auto existing = new_directory.FindEntry(new_name)) {
-    // Both names are links to one file, and stay.
+    // Two links to one file both stay.
     if (existing->id != record.id && IsHardLinkFile(record) && IsHardLinkFile(*existing) &&
         existing->permissions.special == record.permissions.special) {
       return;
     }
-    // Another spelling of its own name is free.
+    // The entry may get its own name in another spelling.
     if (existing->id != record.id) throw Common::Error(kHere.At(), Common::kAlreadyExists);
     if (from.name == to.name) return;
   }
@@ -132,7 +135,7 @@ void HFSPlusDirectoryObject::Replace(const std::u16string& name, DirectoryObject
                                      const std::u16string& new_name) {
   auto& new_directory = static_cast<HFSPlusDirectoryObject&>(*target);
   const CatalogPlace from = PlaceOf(name, Common::kRenameFailed);
-  if (folder_id_ != new_directory.folder_id_ && IsOpen(GetEntry(name))) {
+  if (IsOpen(GetEntry(name)) && folder_id_ != new_directory.folder_id_) {
     throw Common::Error(kHere.At(), Common::kRenameFailed);
   }
   new_directory.RemoveFile(new_name, &from);
@@ -183,8 +186,8 @@ void HFSPlusDirectoryObject::SetDOSAttributes(const std::u16string&, uint32_t) {
   throw Common::Error(kHere.At(), Common::kNotSupported);
 }
 
-// For a hard link, the file behind it changes: nobody reads the link's own record, and with other
-// dates it would be no link any more.
+// Changes the entry's record. For a hard link, that of the file behind it changes: nobody reads the
+// link's own record, and with other dates it would be no link any more.
 template <class Change>
 void HFSPlusDirectoryObject::ChangeEntry(const std::u16string& name, Change&& change) {
   CatalogFile& catalog = driver_.Catalog();
@@ -202,7 +205,8 @@ void HFSPlusDirectoryObject::ChangeEntry(const std::u16string& name, Change&& ch
   catalog.UpdateRecordFor(record);
 }
 
-// The permissions as GetRawSecurity gives them. A file's count of links isn't one.
+// Takes the permissions as GetRawSecurity gives them. They hold the file's count of links too,
+// which stays.
 void HFSPlusDirectoryObject::SetRawSecurity(const std::u16string& name, const void* data,
                                             uint32_t size) {
   Permissions permissions;

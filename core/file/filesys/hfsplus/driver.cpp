@@ -1,5 +1,8 @@
 #include "core/file/filesys/hfsplus/driver.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/directory.h"
 #include "core/file/filesys/hfsplus/file.h"
@@ -12,20 +15,36 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver"};
 
 constexpr uint32_t kSmallestCatalogNode = 4096;
 
+// Whether the system that wrote the header keeps the journal. Such a system leaves this mark.
+bool IsFromJournalKeeper(const VolumeHeader& header) {
+  constexpr std::string_view kMark = "HFSJ";
+  return std::equal(kMark.begin(), kMark.end(), header.last_mounted_version);
+}
+
+// Whether the journal has the volume's last changes. Systems that don't know the journal write past
+// it, and it would undo their changes. But when its header is the newer one, another system has
+// kept it since.
+bool IsJournalCurrent(const VolumeHeader& on_disk, const VolumeHeader& in_journal) {
+  return IsFromJournalKeeper(on_disk) ||
+         (IsFromJournalKeeper(in_journal) && in_journal.modify_date >= on_disk.modify_date);
+}
+
 }  // namespace
 
 HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
                              uint64_t partition_size, uint32_t cache_key, const uint8_t*,
                              uint32_t filter_size)
     : FileSystemDriverPosix(disk, partition_start, partition_size, cache_key) {
-  // Nothing can be read through the journal before this is known, the header's newest state
-  // neither.
+  // This header tells where the journal is, which may hold a newer one.
   const VolumeHeader header = ReadVolumeHeader(false);
   if (HFSPlusVolumeHeader::IsSignatureInvalid(header)) throw NotThisFileSystem(kHere.At());
   Require(!HFSPlusVolumeHeader::IsBlockSizeInvalid(header, BlockSize()), kHere.At());
   disk_blocks_per_block_ = header.block_size / BlockSize();
+  bool is_journaled = false;
   if (header.attributes & kJournaled) {
     journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
+    is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
+    if (!is_journaled) replay_items_.Clear();
   }
 
   header_ = std::make_unique<HFSPlusVolumeHeader>(*this, false);
@@ -34,22 +53,22 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (filter_size != 0 && uint64_t(filter_size) * 8 < Header()->total_blocks) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  // A journal makes up for the missing mark of an unmount, but not for a change without journal.
+  // The journal makes up for the missing mark of an unmount, but not for a change that isn't in it.
   const uint32_t attributes = Header()->attributes;
   read_only_ = filter_size != 0 || attributes & (kHardwareLock | kSoftwareLock | kInconsistent) ||
-               !(attributes & kUnmounted || journal_);
+               !(attributes & kUnmounted || is_journaled);
   allocation_ = std::make_unique<AllocationFile>(*this);
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
   catalog_->CompleteExtents();
-  // Smaller ones, which the format doesn't allow, may have no room for a record after a split.
+  // The format doesn't allow smaller nodes. They may have no room for a record after a split.
   read_only_ |= catalog_->NodeSize() < kSmallestCatalogNode;
   attributes_ = std::make_unique<AttributesFile>(*this);
   attributes_->CompleteExtents();
 }
 
-// The disk's blocks that hold the header can overlap those of the first allocation block, so they
-// don't stay cached.
+// Reads the disk block that holds the header past the cache, where it could overlap the first
+// allocation block.
 VolumeHeader HFSPlusDriver::ReadVolumeHeader(bool is_alternate) {
   const uint64_t volume_size = VolumeSize() * BlockSize();
   Require(volume_size >= 2 * kVolumeHeaderOffset, kHere.At());
@@ -92,7 +111,7 @@ void HFSPlusDriver::RemoveFile(uint32_t id) {
   }
   Require(!IsFolder(Catalog().FindByFileID(id)), kHere.At());
   const CatalogPlace place = Catalog().FindPlace(id);
-  // The file behind hard links goes with the last of them.
+  // The file behind hard links goes only with the last of them.
   if (place.parent_id == Catalog().PrivateDataDirectoryID()) {
     throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }

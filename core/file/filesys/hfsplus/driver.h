@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "core/file/filesys/framework/posix.h"
 #include "core/file/filesys/hfsplus/allocation_file.h"
 #include "core/file/filesys/hfsplus/attributes_file.h"
@@ -13,16 +15,16 @@ namespace hfsplus {
 class HFSPlusFileObject;
 class HFSPlusJournal;
 
-// A mounted HFS+ or HFSX volume. While it's only read, nothing is written to it: what its journal
-// holds is read from there. The first change brings that home and marks the volume as in use, which
-// only a sound unmount takes back. Changes aren't journaled.
+// A mounted HFS+ or HFSX volume. While it's only read, nothing is written to it: what the journal
+// holds is read from the journal. The first change brings all this to its own place and marks the
+// volume as in use, which only a sound unmount takes back. Changes aren't journaled.
 //
-// "Block" means an allocation block here, which is one or several of the disk's. Files and folders
-// are known by their number in the catalog.
+// "Block" means an allocation block here, which consists of one or several of the disk's blocks.
+// Files and folders are known by their number in the catalog.
 class HFSPlusDriver : public FileSystemDriverPosix {
  public:
-  // The filter is a bitmap to take for the volume's own, of so many bytes. With one the volume
-  // can't be changed.
+  // The filter is a bitmap of `filter_size` bytes, to be taken for the volume's own. With a filter
+  // the volume can't be changed.
   HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t partition_size,
                 uint32_t cache_key, const uint8_t* filter = nullptr, uint32_t filter_size = 0);
   ~HFSPlusDriver() override;
@@ -42,7 +44,7 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   uint32_t BytesPerBlock() const { return disk_blocks_per_block_ * BlockSize(); }
   uint32_t DiskBlocksPerBlock() const { return disk_blocks_per_block_; }
 
-  // The volume's own structures. They stay as long as the driver.
+  // These are the volume's own structures. They stay as long as the driver.
   HFSPlusVolumeHeader& Header() const { return *header_; }
   AllocationFile& Allocation() const { return *allocation_; }
   ExtentsOverflowFile& ExtentsOverflow() const { return *extents_overflow_; }
@@ -52,39 +54,46 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   // Whether changes broke off before this mount, so that records may contradict each other.
   bool WasCutOff() const { return !in_use_ && Header()->attributes & kInconsistent; }
 
-  // Bytes of the volume, the newest that it has. `done` grows by those that came, also before a
-  // failure.
+  // Reads bytes of the volume, or the newer ones that the journal has for the same place. `done`
+  // grows by the bytes that came, also before a failure.
   void ReadVolume(void* to, uint64_t offset, uint64_t count, uint32_t* done = nullptr);
-  // The same of a fork. Raises "The file is corrupted." past its blocks.
+  // Reads bytes of a fork in the same way. Raises "The file is corrupted." past its blocks.
   void ReadFork(const ExtentsArray& extents, void* to, uint64_t offset, uint64_t count,
                 uint32_t* done = nullptr);
   VolumeHeader ReadVolumeHeader(bool is_alternate);
 
-  // Only after PrepareToWrite, when nothing is read from the journal any more. What is written of a
-  // disk block leaves the rest as it is.
+  // Writes bytes of the volume, and leaves the rest of their disk blocks as it is. Called only
+  // after PrepareToWrite, when nothing is read from the journal any more.
   void WriteVolume(const void* from, uint64_t offset, uint64_t count);
-  // Brings to the disk what was written so far, some of which may be in the cache only.
+  // Waits until the disk has stored all that was written so far. Some of it may only be in the
+  // cache before.
   void FinishWrites();
   void WriteFork(const ExtentsArray& extents, const void* from, uint64_t offset, uint64_t count);
-  // Writes zeros from `offset` on up to the end of the disk block that holds the last byte.
+  // Fills the fork with zeros from `offset` on, up to the end of the disk block that holds the last
+  // byte before `end`.
   void ClearFork(const ExtentsArray& extents, uint64_t offset, uint64_t end);
   void CopyFork(const ExtentsArray& from, const ExtentsArray& to, uint64_t size);
-  // Raises "The file is corrupted." unless all of them are in use, and none waits to become free.
+  // Raises "The file is corrupted." unless all these blocks are in use, and none waits to become
+  // free.
   void CheckInUse(const ExtentsArray& blocks);
-  void FreeBlocksLater(const ExtentsArray& blocks);  // raises the same before any change
+  // Makes the blocks free when the disk has forgotten them. Raises what CheckInUse does, before any
+  // change.
+  void FreeBlocksLater(const ExtentsArray& blocks);
 
-  // What no listing shows and nobody may change: the folder behind hard links, and the journal's
-  // files. Without a journal these are files like others.
+  // Whether the entry is one that no listing shows and nobody may change: the folder behind hard
+  // links, or one of the journal's files. On a volume without a journal these are files like
+  // others.
   bool IsHiddenRootItem(const std::u16string& name, uint32_t parent_id) const {
     return name == MakePrivateDataDirectoryName() ||
            (journal_ && IsJournalFileName(name, parent_id));
   }
-  // The file or hard link with this number, wherever it stands.
+  // Removes the file or hard link with this number, wherever it stands.
   void RemoveFile(uint32_t id);
 
-  // The file that is open for the record, or a new one. A hard link opens the file behind it.
+  // Returns the open file that has this record, or opens it. For a hard link this is the file
+  // behind it.
   boost::intrusive_ptr<HFSPlusFileObject> OpenFileObject(const CatalogFileRecord& record);
-  // Null when the file isn't open.
+  // Returns the open file with this number, or null when it isn't open.
   HFSPlusFileObject* FindFileObject(uint32_t id) const {
     const auto open = open_files_.find(id);
     return open == open_files_.end() ? nullptr : open->second;
@@ -92,13 +101,16 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
 
  private:
+  std::array<NodeFile*, 3> Trees() const {
+    return {catalog_.get(), attributes_.get(), extents_overflow_.get()};
+  }
   void WriteVolumeHeader(const VolumeHeader& header, bool is_alternate);
   void MarkUnmounted();
 
-  uint32_t disk_blocks_per_block_ = 1;  // until the volume header is known
+  uint32_t disk_blocks_per_block_ = 1;  // which is a guess until the volume header is known
   bool read_only_ = false;
-  bool in_use_ = false;            // as the disk says, since this mount's first change
-  VolumeHeader header_on_disk_{};  // since then
+  bool in_use_ = false;            // since this mount's first change, as the disk says too
+  VolumeHeader header_on_disk_{};  // known since the same change
   HFSPlusReplayItemsMap replay_items_;
   std::unique_ptr<HFSPlusJournal> journal_;  // null on a volume without one
   std::unique_ptr<HFSPlusVolumeHeader> header_;

@@ -3,6 +3,7 @@
 #include "core/file/filesys/hfsplus/dates.h"
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/journal.h"
+#include "core/file/filesys/hfsplus/write_order.h"
 
 // How changes reach the volume, from the first one to the unmount.
 
@@ -11,15 +12,16 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver_changes"};
 
-constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};  // tells other systems to check the volume
+// Tells other systems that the volume was written without a journal.
+constexpr char kOurMark[] = {'V', 'E', 'L', 'M'};
 constexpr uint64_t kCopyBytes = 1 << 20;
-constexpr uint32_t kBlocks = 0;  // of what is to be freed
 
 bool HasNoBootFolder(const VolumeHeader& header) {
   return header.finder_info[0] == 0 && header.finder_info[1] == 0 && header.finder_info[5] == 0;
 }
 
-// What the header at the volume's end follows. The rest of it is older.
+// Copies what changes while the volume is used. In its other fields, the header at the volume's end
+// stays as it is.
 void CopyCounters(const VolumeHeader& from, VolumeHeader& to) {
   to.modify_date = from.modify_date;
   to.file_count = from.file_count;
@@ -39,7 +41,7 @@ void CopyCounters(const VolumeHeader& from, VolumeHeader& to) {
 
 }  // namespace
 
-// All of it can run again after a failure.
+// After a failure, all of this can run again.
 void HFSPlusDriver::PrepareToWrite() {
   if (read_only_) throw Common::Error(kHere.At(), Common::kReadOnly);
   if (in_use_) return;
@@ -123,16 +125,10 @@ void HFSPlusDriver::WriteVolumeHeader(const VolumeHeader& header, bool is_altern
   if (!is_alternate) header_on_disk_ = header;
 }
 
-// After a power cut at any place all untouched files are there. So what is new comes first: file
-// data and nodes. Then comes the volume header, since a tree can't be read that has outgrown it;
-// the trees follow. The extents that the header and the catalog count must be in the extents
-// overflow file, so that comes before them when it gains some, and last when it loses some. The
-// header never counts more free blocks than the bitmap has, and what the trees gave up is freed
-// only when all this is on the disk, see Free.
+// Writes the volume's own structures in the order that write_order.h tells.
 void HFSPlusDriver::FlushMetadata() {
   if (!in_use_) return;
-  BTree* const trees[] = {catalog_.get(), attributes_.get(), extents_overflow_.get()};
-  for (BTree* tree : trees) tree->FlushNewNodes();
+  for (NodeFile* tree : Trees()) tree->FlushNewNodes();
   const bool takes_blocks = (*header_)->free_blocks < header_on_disk_.free_blocks;
   if (!takes_blocks) allocation_->Flush();
   FinishWrites();
@@ -149,27 +145,24 @@ void HFSPlusDriver::FlushMetadata() {
     WriteVolumeHeader(**header_, false);
   }
   if (takes_blocks) allocation_->Flush();
-  for (BTree* tree : trees) tree->Flush();
+  for (NodeFile* tree : Trees()) tree->Flush();
   header_->SetWritten();
 }
 
 void HFSPlusDriver::CheckInUse(const ExtentsArray& blocks) {
   allocation_->CheckInUse(blocks);
   for (uint32_t i = 0; i < blocks.Count(); ++i)
-    Require(!IsFreedLater(kBlocks, blocks[i].first, blocks[i].count), kHere.At());
+    Require(!IsFreedLater(kFreedBlocks, blocks[i].first, blocks[i].count), kHere.At());
 }
 
 void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
   CheckInUse(blocks);
   for (uint32_t i = 0; i < blocks.Count(); ++i)
-    FreeLater(kBlocks, blocks[i].first, blocks[i].count);
+    FreeLater(kFreedBlocks, blocks[i].first, blocks[i].count);
 }
 
-// Nodes are of the kind that is their tree's number.
 void HFSPlusDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
-  for (BTree* tree :
-       {static_cast<BTree*>(extents_overflow_.get()), static_cast<BTree*>(catalog_.get()),
-        static_cast<BTree*>(attributes_.get())}) {
+  for (NodeFile* tree : Trees()) {
     if (tree->Id() != kind) continue;
     for (uint64_t i = 0; i < count; ++i) tree->FreeUnusedNode(uint32_t(first + i));
     return;
@@ -183,12 +176,12 @@ HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;
   if (!FlushAtEnd() || NeedsCheck()) return;
-  // The mark may be tried again: nobody else can.
+  // A mark that fails is tried once more, since nobody else can do that.
   if (Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
 }
 
 void HFSPlusDriver::MarkUnmounted() {
-  VolumeHeader header = **header_;  // a changed one would be written a second time
+  VolumeHeader header = **header_;  // copied, since a flush would write a changed one again
   header.modify_date = CurrentHFSTime();
   header.attributes |= kUnmounted;
   header.attributes &= ~kInconsistent;

@@ -47,17 +47,24 @@ BlockArea ExtentsArray::ExtractExtentPartByBlockIndex(uint64_t block) const {
   return {extent.area.first + skipped, extent.area.count - skipped};
 }
 
-ExtentsArray ExtentsArray::Shrink(uint32_t blocks) {
-  ExtentsArray removed;
+ExtentsArray ExtentsArray::From(uint32_t block) const {
+  ExtentsArray found;
+  while (block < total_blocks_) {
+    const BlockArea area = ExtractExtentPartByBlockIndex(block);
+    found.Add(area);
+    block += area.count;
+  }
+  return found;
+}
+
+void ExtentsArray::Shrink(uint32_t blocks) {
   while (total_blocks_ > blocks) {
     Extent& last = extents_.back();
     const uint32_t kept = blocks > last.file_block ? blocks - last.file_block : 0;
-    removed.Add({last.area.first + kept, last.area.count - kept});
     total_blocks_ = last.file_block + kept;
     last.area.count = kept;
     if (kept == 0) extents_.pop_back();
   }
-  return removed;
 }
 
 void ExtentsArray::ExtentRecordByIndex(uint32_t index, HFSPlusExtentRecord& record) const {

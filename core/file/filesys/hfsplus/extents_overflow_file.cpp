@@ -31,7 +31,8 @@ bool ExtentsOverflowFile::IsKeyValid(Bytes key) const {
   return key.size() == sizeof(ExtentsKey);
 }
 
-// Each record begins where the ones before it end, so that one more search finds it.
+// The key of each record tells the fork's block at which it begins: where the records before it
+// end.
 ExtentsArray ExtentsOverflowFile::ExtentsForFile(uint32_t file_id, ForkType fork_type,
                                                  const HFSPlusForkData& fork) {
   const uint32_t volume_blocks = driver_.Header()->total_blocks;
@@ -54,7 +55,7 @@ ExtentsArray ExtentsOverflowFile::ExtentsForFile(uint32_t file_id, ForkType fork
   return extents;
 }
 
-// The keys of the fork's records from this block on.
+// Returns the keys of the fork's records from this block on.
 BTree::Keys ExtentsOverflowFile::KeysFrom(uint32_t file_id, ForkType fork_type,
                                           uint32_t start_block) {
   const ExtentsKey first = MakeExtentsKey(file_id, fork_type, start_block);
@@ -64,8 +65,8 @@ BTree::Keys ExtentsOverflowFile::KeysFrom(uint32_t file_id, ForkType fork_type,
   });
 }
 
-// A fork's records follow each other, so that a split makes room for half a node of them. The nodes
-// above take far more records, of which each split needs one.
+// The records of a fork follow each other, so that each split of a leaf makes room for half a node
+// of them. The nodes above have room for far more records, and each split adds one there.
 void ExtentsOverflowFile::ReserveRecords(uint32_t records) {
   if (records == 0) return;
   if (NodeSize() == 0) throw Common::Error(kHere.At(), Common::kNotSupported);
@@ -77,15 +78,16 @@ void ExtentsOverflowFile::ReserveRecords(uint32_t records) {
   ReserveNodes(leaves + (leaves / in_half_node + 1) * levels_above);
 }
 
-// The disk gets both kinds of changes at different times, so they don't mix.
-void ExtentsOverflowFile::BeginChange(bool loses_extents) {
+// Changes that take extents from forks and changes that add some go to the disk at different times,
+// see write_order.h. So before the first change of one kind, those of the other are written.
+void ExtentsOverflowFile::FlushOtherChanges(bool loses_extents) {
   if (IsChanged() && loses_extents != loses_extents_) driver_.FlushBuffers();
   loses_extents_ = loses_extents;
 }
 
 std::vector<NodeRef> ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
   const Keys keys = KeysFrom(file_id, fork_type, 0);
-  if (!keys.empty()) BeginChange(true);
+  if (!keys.empty()) FlushOtherChanges(true);
   return Hold(keys);
 }
 
@@ -93,20 +95,20 @@ void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
                                       const ExtentsArray& extents, HFSPlusForkData& fork,
                                       uint32_t unchanged) {
   const uint32_t count = extents.RecordCount();
-  const uint32_t first = std::max(unchanged, 1u);  // the one before it lies in the fork's data
+  const uint32_t first = std::max(unchanged, 1u);  // since the record 0 lies in `fork`
   const auto key_of = [&](uint32_t i) {
     const ExtentsKey key = MakeExtentsKey(
         file_id, fork_type, i < count ? extents.StartBlockForRecord(i) : extents.TotalBlocks());
     return std::vector<uint8_t>(BytesOf(key).begin(), BytesOf(key).end());
   };
   Keys gone = KeysFrom(file_id, fork_type, StartOf<ExtentsKey>(key_of(first)).start_block);
-  uint32_t known = first;  // behind those that keep their keys
+  uint32_t known = first;  // the first record that doesn't keep its key
   while (known < count && known - first < gone.size() && gone[known - first] == key_of(known)) {
     ++known;
   }
   ReserveRecords(std::max(count, known) - known);
   if (!gone.empty() || first < count) {
-    BeginChange(extents.TotalBlocks() <= fork.total_blocks);
+    FlushOtherChanges(extents.TotalBlocks() <= fork.total_blocks);
     const auto held = Hold(gone);
     const auto held_too = Hold(key_of(first));
     gone.erase(gone.begin(), gone.begin() + (known - first));

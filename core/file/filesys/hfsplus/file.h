@@ -5,7 +5,7 @@
 
 namespace hfsplus {
 
-// An open file. The driver keeps a register of them.
+// An open file. The driver has a list of these, so that a file is never open twice.
 class HFSPlusFileObject : public FileSystemDriver::FileObject {
  public:
   HFSPlusFileObject(HFSPlusDriver& driver, const CatalogFileRecord& record);
@@ -28,12 +28,12 @@ class HFSPlusFileObject : public FileSystemDriver::FileObject {
   void SaveExtents(uint32_t known);
 
   HFSPlusDriver& driver_;
-  CatalogFileRecord record_;                       // as it was when opened, but for the size
+  CatalogFileRecord record_;                       // from the time of opening, but with the size
   ExtentsArray extents_;                           // of the data fork, as the volume has them
-  std::unique_ptr<CompressedContent> compressed_;  // null for most files
-  bool is_writable_ = false;                       // has been checked
-  bool accessed_ = false;                          // since the catalog was told, as the next one
-  bool changed_ = false;
+  std::unique_ptr<CompressedContent> compressed_;  // null for a file that isn't compressed
+  bool is_writable_ = false;                       // once that has been checked
+  bool accessed_ = false;                          // since the last Flush
+  bool changed_ = false;                           // since the last Flush
 };
 
 }  // namespace hfsplus

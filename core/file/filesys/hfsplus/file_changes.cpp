@@ -5,8 +5,8 @@
 #include "core/file/filesys/hfsplus/driver.h"
 #include "core/file/filesys/hfsplus/file.h"
 
-// There are no holes on HFS+: a file has blocks for all of its size, and what nobody wrote is
-// zeros.
+// How open files change. There are no holes on HFS+: a file has blocks for all of its size, and
+// they hold zeros where nobody has written.
 
 namespace hfsplus {
 namespace {
@@ -15,11 +15,13 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/file_changes"};
 
 }  // namespace
 
-// Each try counts as an access, also when the file is locked.
+// Raises an error unless the file may be written. Each try counts as an access, also when the file
+// is locked. The target of a symbolic link is written only once, when the link is made.
 void HFSPlusFileObject::CheckWritable() {
   if (!is_writable_) {
     const CatalogPlace place = driver_.Catalog().FindPlace(record_.id);
-    if (compressed_ || driver_.IsHiddenRootItem(place.name, place.parent_id)) {
+    if (compressed_ || IsDeviceNode(record_) || (IsSymbolicLink(record_) && Size() != 0) ||
+        driver_.IsHiddenRootItem(place.name, place.parent_id)) {
       throw Common::Error(kHere.At(), Common::kReadOnly);
     }
     is_writable_ = true;
@@ -33,8 +35,8 @@ uint64_t HFSPlusFileObject::BlocksFor(uint64_t size) const {
   return size / block_size + (size % block_size != 0);
 }
 
-// Sees to blocks for this size, or for less when the disk is full. Raises kDiskFull when there
-// aren't even enough for `least`, or when there's no room to note them.
+// Gives the file the blocks for this size, or fewer when the disk is full. Raises kDiskFull when
+// there aren't even enough for the size `least`, or when there's no room to note them.
 void HFSPlusFileObject::Extend(uint64_t size, uint64_t least) {
   const uint64_t wanted = BlocksFor(size);
   const uint32_t known = extents_.TotalBlocks();
@@ -44,16 +46,19 @@ void HFSPlusFileObject::Extend(uint64_t size, uint64_t least) {
   if (uint64_t(known) + count < BlocksFor(least))
     throw Common::Error(kHere.At(), Common::kDiskFull);
   const uint32_t pieces = extents_.Count();
-  extents_.Add(allocation.Allocate(count, pieces ? extents_[pieces - 1].End() : 0));
+  const ExtentsArray added = allocation.Allocate(count, pieces ? extents_[pieces - 1].End() : 0);
   try {
+    extents_.Add(added);
     SaveExtents(pieces);
   } catch (...) {
-    allocation.Free(extents_.Shrink(known));
+    extents_.Shrink(known);
+    allocation.Free(added);
     throw;
   }
 }
 
-// Notes the extents on the volume, which knows so many of them. Fails before any change.
+// Notes the extents on the volume, which knows the first `known` of them already. Fails before any
+// change.
 void HFSPlusFileObject::SaveExtents(uint32_t known) {
   const RecordPosition position = driver_.Catalog().FindRecordPositionByFileID(record_.id);
   CatalogFileRecord record = CopyRecord(position);
@@ -103,11 +108,13 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
     changed_ = true;
     return;
   }
+  const auto blocks = uint32_t(BlocksFor(size));
   const ExtentsArray old_extents = extents_;
-  const ExtentsArray lost = extents_.Shrink(uint32_t(BlocksFor(size)));
+  const ExtentsArray lost = extents_.From(blocks);
+  driver_.CheckInUse(lost);
+  extents_.Shrink(blocks);
   record_.data_fork.logical_size = size;
   try {
-    driver_.CheckInUse(lost);
     SaveExtents(extents_.Count());
   } catch (...) {
     extents_ = old_extents;
@@ -119,13 +126,14 @@ void HFSPlusFileObject::Truncate(uint64_t size) {
 }
 
 void HFSPlusFileObject::SetTime(int64_t modification, int64_t creation, int64_t access) {
-  Flush();  // which sets them to now
+  Flush();  // first, since it sets the dates to now
   CatalogFileRecord record = driver_.Catalog().FindByFileID(record_.id);
   SetDates(record, modification, creation, access);
   driver_.Catalog().UpdateRecordFor(record);
 }
 
-// The catalog's record may have changed meanwhile, in all but what the file itself knows.
+// Brings the size and the dates into the catalog. The rest of the record there may have changed
+// since the file was opened, and stays.
 void HFSPlusFileObject::Flush() {
   if (!accessed_) return;
   CatalogFileRecord record = driver_.Catalog().FindByFileID(record_.id);

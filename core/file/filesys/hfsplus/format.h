@@ -3,14 +3,14 @@
 #include <boost/endian/arithmetic.hpp>
 #include <cstddef>
 
-// What lies on an HFS+ or HFSX volume. The journal has a header of its own.
+// What lies on an HFS+ or HFSX volume. What lies in its journal is in journal_format.h.
 namespace hfsplus {
 
 using boost::endian::big_uint16_t;
 using boost::endian::big_uint32_t;
 using boost::endian::big_uint64_t;
 
-// Numbers of files and folders, "CNIDs", that are the same on every volume.
+// The numbers of these files and folders, "CNIDs", are the same on every volume.
 enum FixedId : uint32_t {
   kRootParentId = 1,
   kRootFolderId = 2,
@@ -40,12 +40,13 @@ struct HFSPlusForkData {
   big_uint64_t logical_size;  // in bytes
   big_uint32_t clump_size;    // in bytes
   big_uint32_t total_blocks;
-  HFSPlusExtentRecord extents;  // the first ones; the extents overflow file has the others
+  HFSPlusExtentRecord extents;  // the first eight; the extents overflow file has the others
 };
 static_assert(sizeof(HFSPlusForkData) == 80);
 
-inline constexpr uint32_t kVolumeHeaderOffset =
-    1024;  // from the start, and the copy's from the end
+// The volume header lies so many bytes behind the volume's start, and its copy begins so many
+// before the end.
+inline constexpr uint32_t kVolumeHeaderOffset = 1024;
 
 inline constexpr uint16_t kSignature = 0x482B;               // "H+", version 4
 inline constexpr uint16_t kCaseSensitiveSignature = 0x4858;  // "HX", version 5
@@ -98,10 +99,10 @@ enum NodeKind : int8_t {
   kMapNode = 2,
 };
 
-// The records follow it. Their offsets stand at the node's end, the first record's last, and before
-// them the offset of the free space.
+// Stands at the start of each node. The records follow it. Their offsets stand at the node's end,
+// the first record's last, and before them the offset of the free space.
 struct NodeDescriptor {
-  big_uint32_t next;  // of the same kind and height; 0 at the end
+  big_uint32_t next;  // node of the same kind and height, or 0 at the end
   big_uint32_t previous;
   int8_t kind;
   uint8_t height;  // 1 in leaves, 0 in header and map nodes
@@ -110,9 +111,10 @@ struct NodeDescriptor {
 };
 static_assert(sizeof(NodeDescriptor) == 14);
 
-inline constexpr uint8_t kPlainNameOrder = 0xBC;  // of a catalog that tells "a" from "A"
+inline constexpr uint8_t kPlainNameOrder = 0xBC;  // in a catalog that tells "a" from "A"
 
-// The first record of the header node. A record for others and the node map's beginning follow.
+// The first record of the header node. Behind it come a record that this driver doesn't use, and
+// the beginning of the node map.
 struct HeaderRecord {
   big_uint16_t tree_depth;
   big_uint32_t root_node;
@@ -132,9 +134,9 @@ struct HeaderRecord {
 };
 static_assert(sizeof(HeaderRecord) == 106);
 
-// Each key begins with the count of its bytes behind that count.
+// Each key begins with its length, which counts the bytes behind the length itself.
 
-// The units of the name follow. A thread's key has an empty name.
+// The units of the name follow this. The key of a thread record has an empty name.
 struct CatalogKey {
   big_uint16_t key_length;
   big_uint32_t parent_id;
@@ -151,7 +153,7 @@ struct ExtentsKey {
 };
 static_assert(sizeof(ExtentsKey) == 12);
 
-// The units of the name follow.
+// The units of the name follow this.
 struct AttributeKey {
   big_uint16_t key_length;
   big_uint16_t pad;
@@ -193,11 +195,11 @@ enum FinderFlag : uint16_t {
   kInvisible = 0x4000,
 };
 
-// What a folder's and a file's record have in common.
+// The part that the records of folders and files have in common.
 struct CatalogRecord {
   big_uint16_t record_type;
   big_uint16_t flags;
-  big_uint32_t valence;  // of a folder: how many entries it has
+  big_uint32_t valence;  // counts the entries of a folder
   big_uint32_t id;
   big_uint32_t create_date;
   big_uint32_t content_mod_date;
@@ -212,7 +214,7 @@ struct CatalogRecord {
   big_uint16_t reserved;
   uint8_t finder_info[16];
   big_uint32_t text_encoding;
-  big_uint32_t subfolder_count;  // of a folder with kHasFolderCount
+  big_uint32_t subfolder_count;  // only right in a folder with kHasFolderCount
 };
 static_assert(sizeof(CatalogRecord) == 88);
 
@@ -227,7 +229,7 @@ inline constexpr uint16_t kThreadExists = 0x0002;    // of a file's flags
 inline constexpr uint16_t kHasAttributes = 0x0004;   // of a file's or a folder's flags
 inline constexpr uint16_t kHasFolderCount = 0x0010;  // of a folder's flags
 
-// The units of the name follow.
+// The units of the name follow this.
 struct ThreadRecord {
   big_uint16_t record_type;
   big_uint16_t reserved;
@@ -244,7 +246,7 @@ enum AttributeRecordType : uint32_t {
   kAttributeExtents = 0x30,
 };
 
-// The data follow.
+// The data of the attribute follow this.
 struct InlineAttributeRecord {
   big_uint32_t record_type;
   big_uint32_t reserved[2];

@@ -17,7 +17,7 @@ constexpr uint64_t kLongestTarget = 64 << 10;  // of a symbolic link
 
 HFSPlusIteratorObject::HFSPlusIteratorObject(HFSPlusDriver& driver, uint32_t folder_id)
     : driver_(driver), folder_id_(folder_id), changes_(driver.Catalog().Changes()) {
-  // The folder's record may be older or newer than its entries.
+  // After a power cut the folder's record may be older or newer than its entries.
   if (driver.WasCutOff()) return;
   left_ = driver.Catalog().FindByFileID(folder_id).valence;
 }
@@ -57,7 +57,8 @@ bool HFSPlusIteratorObject::Next() {
   return true;
 }
 
-// A hard link that leads nowhere shows itself, and stops nobody from listing the others.
+// Returns the record that the entry shows: for a hard link, that of the file behind it. A link that
+// leads nowhere shows itself, so that the other entries can be listed.
 const CatalogFileRecord& HFSPlusIteratorObject::Target() {
   if (!target_) target_ = driver_.Catalog().FindFileBehind(record_);
   return target_ ? *target_ : record_;
@@ -84,7 +85,8 @@ uint64_t HFSPlusIteratorObject::StartSector() {
   return uint64_t(Target().data_fork.extents[0].start_block) * driver_.DiskBlocksPerBlock();
 }
 
-// A folder's mode may never have been set. A hard link can lead to a symbolic link.
+// The mode tells the type of a file, also of a symbolic link that has hard links. The mode of a
+// folder may never have been set.
 uint32_t HFSPlusIteratorObject::FileType() {
   return IsFolder(record_) ? kDirectory : PosixFileType(Target().permissions.file_mode);
 }

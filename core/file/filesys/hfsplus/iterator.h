@@ -5,8 +5,8 @@
 
 namespace hfsplus {
 
-// Walks the entries of a folder in the catalog's order. A hard link shows what the file behind it
-// is like; only its name and number are its own.
+// Walks the entries of a folder in the catalog's order. A hard link looks like the file behind it,
+// and has only its name and number for itself.
 class HFSPlusIteratorObject : public FileSystemDriver::IteratorObject {
  public:
   // Begins before the first entry.
@@ -43,13 +43,13 @@ class HFSPlusIteratorObject : public FileSystemDriver::IteratorObject {
 
   HFSPlusDriver& driver_;
   const uint32_t folder_id_;
-  uint64_t changes_ = 0;          // of the catalog, when the next two were right
-  std::optional<uint32_t> left_;  // entries that must follow, as long as that is known
+  uint64_t changes_ = 0;          // that the catalog counted when the next two were right
+  std::optional<uint32_t> left_;  // counts the entries that must follow, while that is known
   RecordPosition position_;       // of the entry; empty until a step needs it
   std::u16string stored_name_;
   std::u16string name_;
   CatalogFileRecord record_{};
-  std::optional<CatalogFileRecord> target_;  // behind a hard link
+  std::optional<CatalogFileRecord> target_;  // the file behind a hard link
   std::u16string link_target_;
 };
 

@@ -30,7 +30,7 @@ class JournalChecksum {
   uint32_t sum_ = 0;
 };
 
-// The checksum of a header, whose own one counts as 0.
+// Calculates the checksum of a header. The field that holds it counts as 0.
 template <class Header>
 uint32_t CalculateJournalChecksum(Header header) {
   header.checksum = 0;
@@ -51,8 +51,8 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
-// A new journal gets its header now. What is known of it changes only with the disk: after a
-// refused write all of this must run again.
+// A new journal gets its header now. What the driver knows of the journal changes only when the
+// disk has changed: after a refused write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
   const bool is_new = info_.flags & kJournalNeedsInitialisation;
   JournalHeader header = header_;
@@ -95,7 +95,7 @@ void HFSPlusJournal::ReadInfo(const VolumeHeader& header) {
 
 void HFSPlusJournal::ReadHeader() {
   driver_.ReadBytes(&header_, info_.offset, sizeof(header_), driver_.DiskBlocksPerBlock(), 0);
-  // The other byte order is that of older machines.
+  // Older machines have left journals with the other byte order.
   if (header_.magic == __builtin_bswap32(kJournalMagic)) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
@@ -124,8 +124,8 @@ void HFSPlusJournal::Replay(HFSPlusReplayItemsMap& items) {
   }
 }
 
-// Returns the transaction's length, or 0 when it didn't reach the disk whole: then the volume is in
-// the state before it.
+// Notes what the transaction changed, and returns its length. When it didn't reach the disk whole,
+// the volume is in the state before it, and the length is 0.
 uint64_t HFSPlusJournal::ReplayTransaction(uint64_t position, HFSPlusReplayItemsMap& items) {
   BlockListHeader list;
   Read(&list, position, sizeof(list));

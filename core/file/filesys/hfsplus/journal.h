@@ -10,14 +10,15 @@ namespace hfsplus {
 
 class HFSPlusDriver;
 
-// The volume's journal. What it holds counts as written: reading takes it from there, and it goes
-// to its own place before the volume's first change. The driver adds nothing to it.
+// The volume's journal. What it holds counts as written: it's read from the journal, and brought to
+// its own place before the volume's first change. The driver adds nothing to the journal.
 class HFSPlusJournal {
  public:
   // Reads the transactions and notes in `items` what they changed. Writes nothing.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
-  // Called after all that it held has reached its own place.
+  // Notes in the journal that it holds nothing. Called after all that it held has reached its own
+  // place.
   void MarkEmpty();
 
  private:
@@ -28,7 +29,7 @@ class HFSPlusJournal {
   bool HasValidBlocks(const std::vector<BlockInfo>& blocks, uint64_t position);
 
   uint64_t RingSize() const { return header_.size - header_.header_size; }
-  // Positions count from the journal's start, and stay in the ring.
+  // These two work with positions in the journal. They count from its start, and stay in the ring.
   HFSPlusReplayItemsMap::Item At(uint64_t position, uint64_t length) const;
   uint64_t Behind(uint64_t position, uint64_t length) const;
   void Read(void* to, uint64_t position, uint64_t length);

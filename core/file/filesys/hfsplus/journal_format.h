@@ -2,8 +2,8 @@
 
 #include <boost/endian/arithmetic.hpp>
 
-// The journal of an HFS+ volume. It keeps whole blocks of the volume's own structures in a ring:
-// transactions, each a list of blocks and then their data.
+// What lies in the journal of an HFS+ volume. The journal keeps whole blocks of the volume's own
+// structures in a ring of transactions. Each of these is a list of blocks and then their data.
 namespace hfsplus {
 
 using boost::endian::big_uint32_t;
@@ -31,16 +31,17 @@ static_assert(sizeof(JournalInfoBlock) == 180);
 inline constexpr uint32_t kJournalMagic = 0x4A4E4C78;
 inline constexpr uint32_t kJournalEndian = 0x12345678;
 
-// The rest is in the byte order of the machine that made the journal.
+// Stands at the start of the journal. This and all that follows is in the byte order of the machine
+// that made the journal.
 struct JournalHeader {
   little_uint32_t magic;
   little_uint32_t endian;
   little_uint64_t start;  // of the oldest transaction, in bytes from the journal's own start
-  little_uint64_t end;    // behind the newest one; the same for an empty journal
+  little_uint64_t end;    // of the newest transaction; equals `start` in an empty journal
   little_uint64_t size;
-  little_uint32_t block_list_size;  // of a block list with the room behind it
+  little_uint32_t block_list_size;  // in bytes, with the room behind each list
   little_uint32_t checksum;
-  little_uint32_t header_size;  // the ring begins behind it; also the unit of block numbers
+  little_uint32_t header_size;  // up to where the ring begins; block numbers count in this unit
 };
 static_assert(sizeof(JournalHeader) == 44);
 
@@ -59,7 +60,7 @@ enum BlockListFlag : uint32_t {
 
 struct BlockListHeader {
   little_uint16_t max_blocks;
-  little_uint16_t block_count;  // with the first, which describes the list itself
+  little_uint16_t block_count;  // counts `self` too
   little_uint32_t bytes_used;
   little_uint32_t checksum;  // of this structure
   little_uint32_t flags;

@@ -10,13 +10,14 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/names"};
 
-// Each `step`th unit from `first` to `last` has a small one, or is passed over when that is 0. This
-// is the format's own table: every driver must order names by it.
+// Units that count as others when case doesn't matter: each `step`th one from `first` to `last`.
+// The first counts as `small`, and the next ones follow; where that is 0, they don't count at all.
+// This is the format's own table: every driver must order names by it.
 struct FoldedUnits {
   uint16_t first;
   uint16_t last;
   uint16_t step;
-  uint16_t small;  // of the first
+  uint16_t small;
 };
 constexpr FoldedUnits kFoldedUnits[] = {
     {0x0041, 0x005A, 1, 0x0061}, {0x00C6, 0x00C6, 1, 0x00E6}, {0x00D0, 0x00D0, 1, 0x00F0},
@@ -48,7 +49,7 @@ constexpr FoldedUnits kFoldedUnits[] = {
 constexpr std::u16string_view kJournalFile = u".journal";
 constexpr std::u16string_view kJournalInfoFile = u".journal_info_block";
 
-// The next unit that counts, or 0 at the end.
+// Takes units from the name up to the next one that counts, and returns that, or 0 at the end.
 uint16_t TakeFolded(NameUnits& name) {
   while (!name.empty()) {
     const uint16_t unit = FoldCharacter(name.front());

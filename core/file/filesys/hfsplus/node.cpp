@@ -24,7 +24,7 @@ uint32_t RoundToEven(uint32_t size) {
 NodeBlock::NodeBlock(uint32_t index, uint32_t size)
     : index_(index), size_(size), memory_(FileSystemBufferHolder::NewBuffer(size, kSectorSize)) {}
 
-// Behind the last record comes the free space, which has an offset too.
+// Returns where the record begins. The free space behind the last record has an offset too.
 uint32_t NodeBlock::Offset(uint32_t i) const {
   return *reinterpret_cast<const big_uint16_t*>(Data() + size_ - (i + 1) * sizeof(big_uint16_t));
 }

@@ -16,11 +16,11 @@ Bytes BytesOf(const Structure& structure) {
   return {reinterpret_cast<const uint8_t*>(&structure), sizeof(structure)};
 }
 
-// A node of a tree in memory. Records of leaves and index nodes are a key and then data; in an
-// index node these are the number of the child whose first key it is.
+// A node of a tree in memory. A record of a leaf or index node is a key and then data. In an index
+// node the data are the number of a child, and the key is the child's first one.
 class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
  public:
-  // Only the tree makes them. The memory isn't initialised.
+  // Called by the node's file only. The memory isn't initialised.
   NodeBlock(uint32_t index, uint32_t size);
 
   uint32_t Index() const { return index_; }
@@ -38,17 +38,18 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   Bytes RecordData(uint32_t i) const;
   uint32_t ChildIndex(uint32_t i) const;
 
-  // --- Changes. The tree marks the node for them.
+  // --- Changes. NodeFile::MarkChanged is called before.
 
   NodeDescriptor& ChangeDescriptor() { return *reinterpret_cast<NodeDescriptor*>(Data()); }
-  // Makes an empty node of it.
+  // Makes this an empty node.
   void InitializeAs(NodeKind kind, uint8_t height);
   bool HasRoomFor(size_t record_size) const;
-  // There must be room.
+  // Puts the record before the one at `i`. There must be room for it.
   void InsertRecord(uint32_t i, Bytes record);
   void DeleteRecord(uint32_t i);
 
-  enum Change { kNone, kNew, kChanged };  // nothing on the disk leads to a new one
+  // How the node differs from what the disk has. Nothing on the disk leads to a new one.
+  enum Change { kNone, kNew, kChanged };
   Change change = kNone;
 
  private:
@@ -60,7 +61,7 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   const FileSystemBufferHolder::BufferPtr memory_;
 };
 
-// Keeps the node in memory, and where it is.
+// A reference to a node. While there is one, the node stays where it is in memory.
 using NodeRef = boost::intrusive_ptr<NodeBlock>;
 
 }  // namespace hfsplus

@@ -4,7 +4,7 @@
 
 namespace hfsplus {
 
-// Makes two items of one that reaches over the position.
+// Makes two items of the one that reaches over the position, if there is one.
 void HFSPlusReplayItemsMap::CutAt(uint64_t position) {
   const auto next = items_.upper_bound(position);
   if (next == items_.begin()) return;

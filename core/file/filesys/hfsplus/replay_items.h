@@ -5,23 +5,25 @@
 
 namespace hfsplus {
 
-// Which parts of the volume have newer contents in the journal, and where. All positions are bytes
-// from the start of the volume.
+// Knows which parts of the volume have newer contents in the journal, and where these are. All
+// positions are in bytes from the start of the volume.
 class HFSPlusReplayItemsMap {
  public:
   struct Item {
     uint64_t length;
-    uint64_t source;  // in the journal
+    uint64_t source;  // the position of the newer contents
   };
 
-  // The newest item wins wherever it overlaps older ones.
+  // Adds an item for the part that begins at `start`. It takes the place of older ones wherever it
+  // overlaps them.
   void Add(uint64_t start, Item item);
   void Clear() { items_.clear(); }
   bool IsEmpty() const { return items_.empty(); }
-  const std::map<uint64_t, Item>& Items() const { return items_; }  // by start, without overlaps
+  // The items are in the order of their parts, which don't overlap.
+  const std::map<uint64_t, Item>& Items() const { return items_; }
 
-  // Where to read what belongs at `start`: a place and how many bytes, at most `length`, lie there
-  // in one piece. What the journal hasn't is read from its own place.
+  // Tells where to read what belongs at `start`: the position, and how many bytes, but not more
+  // than `length`, lie there in one piece. This is the place itself for what the journal hasn't.
   Item Find(uint64_t start, uint64_t length) const;
 
  private:

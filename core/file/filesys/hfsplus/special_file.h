@@ -9,7 +9,7 @@ class HFSPlusDriver;
 // One of the files in which the volume keeps its own structures. The volume header describes it.
 class SpecialFile {
  public:
-  // Knows the first eight extents only, until CompleteExtents.
+  // The file knows only its first eight extents until CompleteExtents is called.
   SpecialFile(HFSPlusDriver& driver, uint32_t id);
   SpecialFile(const SpecialFile&) = delete;
   SpecialFile& operator=(const SpecialFile&) = delete;
@@ -21,11 +21,11 @@ class SpecialFile {
   const ExtentsArray& Extents() const { return extents_; }
 
   // Takes the other extents from the extents overflow file, which must be open. Raises "The file is
-  // corrupted." when they don't add up.
+  // corrupted." when all don't add up to the file's blocks.
   void CompleteExtents();
 
  protected:
-  // Raise "The file is corrupted." past the end.
+  // Both raise "The file is corrupted." past the end.
   void Read(void* to, uint64_t offset, uint64_t count);
   void Write(const void* from, uint64_t offset, uint64_t count);
 

@@ -10,7 +10,8 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/volume_header"};
 
-// The fork must lie in the volume, and only the extents overflow file can't go on in itself.
+// Whether the fork's extents lie in the volume and add up. Those behind the first eight lie in the
+// extents overflow file, which can't have any itself.
 bool IsForkDataValid(const HFSPlusForkData& fork, uint32_t file_id, uint32_t volume_blocks) {
   if (fork.logical_size == 0) return file_id == kAttributesFileId || file_id == kStartupFileId;
   ExtentsArray extents;

@@ -6,7 +6,7 @@ namespace hfsplus {
 
 class HFSPlusDriver;
 
-// The volume header, which lies at the volume's start and again at its end, as it stands in memory.
+// The volume header in memory. On the disk it lies at the volume's start, and again at its end.
 class HFSPlusVolumeHeader {
  public:
   // Reads the header, or its copy at the end, and checks that it describes a usable volume.
@@ -15,7 +15,8 @@ class HFSPlusVolumeHeader {
   const VolumeHeader& operator*() const { return header_; }
   const VolumeHeader* operator->() const { return &header_; }
 
-  // For a change that follows at once. It reaches the disk with the next flush.
+  // Returns the header for a change that follows at once. This reaches the disk with the next
+  // flush.
   VolumeHeader& Change() {
     changed_ = true;
     return header_;
@@ -23,14 +24,15 @@ class HFSPlusVolumeHeader {
   bool IsChanged() const { return changed_; }
   void SetWritten() { changed_ = false; }
 
-  // The fork of one of the special files, which only the header describes.
+  // Returns the fork of a special file, which only the header describes.
   const HFSPlusForkData& Fork(uint32_t file_id) const;
   HFSPlusForkData& ChangeFork(uint32_t file_id) {
     changed_ = true;
     return const_cast<HFSPlusForkData&>(Fork(file_id));
   }
 
-  // What counts as an HFS+ volume at all, and what the driver must know before it can read more.
+  // These tell whether this can be an HFS+ volume at all, and whether the driver can read more of
+  // it.
   static bool IsSignatureInvalid(const VolumeHeader& header);
   static bool IsBlockSizeInvalid(const VolumeHeader& header, uint32_t disk_block_size);
 

@@ -55,6 +55,48 @@ TEST(HFSPlusChanges, RefuseWhatCantBe) {
   EXPECT_NO_THROW(volume.Listing());
 }
 
+// Whoever reads the link needs its target, and nobody ever reads what a pipe has on the disk.
+TEST(HFSPlusChanges, WriteToNoLinksOrPipes) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  root->CreateSymLink(u"link", u"target");
+  root->Create(u"pipe");
+  hfsplus::CatalogFileRecord pipe =
+      driver->Catalog().FindByFileID(root->GetIterator(u"pipe")->InodeId());
+  pipe.permissions.file_mode = 0x11A4;
+  driver->Catalog().UpdateRecordFor(pipe);
+  for (const char16_t* name : {u"link", u"pipe"}) {
+    const auto file = root->Open(name);
+    uint32_t done = 0;
+    EXPECT_THROW(file->Write("x", 0, 1, &done), Common::Error);
+    EXPECT_THROW(file->Truncate(3), Common::Error);
+  }
+  EXPECT_EQ(std::u16string(root->GetIterator(u"link")->SymbolicLinkTarget()), u"target");
+}
+
+// As a damaged volume has it. Found out too late, the file would stand under two names.
+TEST(HFSPlusChanges, LeaveAFileWithoutAThreadRecord) {
+  HFSPlusVolume volume("2");
+  const auto driver = volume.MountDriver();
+  driver->BeginChange();
+  const auto root = driver->OpenDirById(0);
+  for (const char16_t* name : {u"file", u"other"}) root->Create(name);
+  const auto id = uint32_t(root->GetIterator(u"file")->InodeId());
+  driver->Catalog().DeleteRecord(hfsplus::MakeCatalogKey(id, u""));
+  EXPECT_THROW(root->Rename(u"file", root.get(), u"new"), Common::Error);
+  EXPECT_THROW(root->CreateHardLink(u"new", root.get(), u"file"), Common::Error);
+  EXPECT_THROW(root->Replace(u"file", root.get(), u"other"), Common::Error);
+  EXPECT_THROW(root->Replace(u"other", root.get(), u"file"), Common::Error);
+  EXPECT_THROW(root->Remove(u"file"), Common::Error);
+  const auto entry = root->GetIterator();
+  std::u16string names = entry->FileName();
+  while (entry->Next()) names += entry->FileName();
+  EXPECT_EQ(names, u"fileother");
+  EXPECT_FALSE(driver->NeedsCheck()) << "other files can change";
+}
+
 // The file behind hard links has the permissions, and its count of links isn't one of them.
 TEST(HFSPlusChanges, GiveAttributesToTheFileBehindAHardLink) {
   HFSPlusVolume volume("2");
@@ -396,6 +438,22 @@ TEST(HFSPlusChanges, GiveTheNameAsItsSpelled) {
   EXPECT_EQ(std::u16string(entry->FileName()), u"CONFIG");
 }
 
+// The disk waits for each of them in turn, and a kept one costs time at each flush.
+TEST(HFSPlusChanges, KeepFewNodesInMemory) {
+  HFSPlusVolume volume("4");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+    for (char16_t more = u'a'; more <= u'm'; ++more) {
+      delete root->Create((std::u16string(200, letter) + more).c_str(), false);
+    }
+  }
+  ASSERT_EQ(Flush(*root), 0u);
+  volume.disk.requests.clear();
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+  while (!entry->HasError()) entry->Next();
+  EXPECT_GT(volume.disk.requests.size(), 20u);
+}
+
 // As a damaged volume has it.
 TEST(HFSPlusChanges, RemoveALinkToNothing) {
   HFSPlusVolume volume("2");
@@ -510,6 +568,33 @@ TEST(HFSPlusChanges, EmptyAFullVolume) {
     EXPECT_EQ(Code(*root), 0u);
   }
   EXPECT_EQ(volume.Listing(), "\n");
+}
+
+// A few free nodes are enough for most names, and without one the volume stays as it is.
+TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
+  constexpr int kFiles = 200;
+  HFSPlusVolume volume("4 nodes=24");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
+    for (int i = 0; i < kFiles; ++i) delete root->Create(name(i).c_str(), false);
+    const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
+    const std::string bytes(4 << 20, 'x');
+    filler->Write(bytes.data(), uint32_t(bytes.size()));
+    EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
+    uint32_t code = 0;
+    for (int i = 0; i < kFiles && code == 0; ++i) {
+      root->Rename(name(i).c_str(), (name(i) + std::u16string(200, u'x')).c_str());
+      code = Code(*root);
+    }
+    EXPECT_EQ(code, Common::kDiskFull.code);
+  }
+  const std::string listing = volume.Listing();
+  EXPECT_EQ(std::ranges::count(listing, '\n'), kFiles + 1);
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
+  const auto tree = volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
+  EXPECT_LE(tree.free_nodes, 3u);
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're

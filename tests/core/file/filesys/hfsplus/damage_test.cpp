@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "core/common/file_errors.h"
 #include "tests/core/file/filesys/hfsplus/hfsplus_volume.h"
@@ -92,6 +93,79 @@ TEST(HFSPlusDamage, LeadsNoSearchInACircle) {
   const std::unique_ptr<rio_dir> root = volume.Mount();
   delete root->Open(u"z/z", true);
   EXPECT_EQ(root->TakeError().Code(), Common::kFileCorrupted.code);
+}
+
+// Calls `check` for each bit of the name in a leaf's key, with that bit the other way round on the
+// disk. The record's data begin with the type.
+template <class Check>
+void FlipEachBit(HFSPlusVolume& volume, const std::vector<uint8_t>& key, size_t name_length,
+                 const std::string& type, Check&& check) {
+  const size_t place = volume.disk.bytes.find(std::string(key.begin(), key.end()) + type);
+  ASSERT_NE(place, std::string::npos);
+  for (size_t bit = 0; bit < name_length * 16; ++bit) {
+    uint8_t& byte = volume.At<uint8_t>(place + key.size() - 1 - bit / 8);
+    byte ^= 1 << bit % 8;
+    check("bit " + std::to_string(bit));
+    byte ^= 1 << bit % 8;
+  }
+}
+
+// After a power cut nothing else tells how many files there should be.
+TEST(HFSPlusDamage, HidesNoFilesBehindAWrongName) {
+  HFSPlusVolume volume("2");
+  std::set<std::u16string> names;
+  for (char16_t letter = u'a'; letter <= u'x'; ++letter) names.insert({u'f', letter});
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const std::u16string& name : names) delete root->Create(name.c_str(), false);
+  }
+  volume.Header().attributes |= hfsplus::kInconsistent;
+  for (const std::u16string& name : names) {
+    const std::vector<uint8_t> key = hfsplus::MakeCatalogKey(hfsplus::kRootFolderId, name);
+    FlipEachBit(volume, key, name.size(), {0, hfsplus::kFileRecord}, [&](const std::string& when) {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+      std::set<std::u16string> missing = names;
+      missing.erase(name);
+      size_t steps = 0;
+      for (; entry && !entry->HasError() && steps <= names.size(); entry->Next(), ++steps) {
+        missing.erase(entry->FileName());
+      }
+      EXPECT_LE(steps, names.size()) << when;
+      const uint32_t code = (entry ? entry->TakeError() : root->TakeError()).Code();
+      EXPECT_TRUE(missing.empty() || code == Common::kFileCorrupted.code) << when;
+    });
+  }
+}
+
+TEST(HFSPlusDamage, KeepsAFileWhoseAttributeHasAWrongName) {
+  HFSPlusVolume volume("2 compressed=1");
+  uint32_t id = 0;
+  const std::vector<std::u16string> names{u"ab", u"bb", u"cb", u"db", u"eb"};
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    const auto root = driver->OpenDirById(0);
+    root->Create(u"file");
+    id = uint32_t(root->GetIterator(u"file")->InodeId());
+    for (const std::u16string& name : names) {
+      driver->Attributes().AddInlineAttributeDataForFileId(id, name, hfsplus::BytesOf(id));
+    }
+  }
+  for (const std::u16string& name : names) {
+    const std::vector<uint8_t> key = hfsplus::MakeNamedKey(
+        hfsplus::AttributeKey{{}, {}, hfsplus::big_uint32_t(id), {}, {}}, name);
+    FlipEachBit(volume, key, name.size(), "", [&](const std::string& when) {
+      HFSPlusVolume copy = volume;
+      const std::unique_ptr<rio_dir> root = copy.Mount();
+      root->Remove(u"file");
+      const uint32_t code = root->TakeError().Code();
+      delete root->Open(u"file", true);
+      EXPECT_EQ(root->TakeError().Code(), code ? 0 : Common::kFileNotFound.code) << when;
+      delete root->Create(u"another", false);
+      EXPECT_EQ(root->TakeError().Code(), 0u) << when << ": nothing was changed halfway";
+    });
+  }
 }
 
 }  // namespace

@@ -65,6 +65,8 @@ std::string CutPower(const std::string& before, const std::string& after, uint64
   header.start = start;
   header.end = end;
   header.checksum = Checksum(header);
+  constexpr size_t kLastMountedVersion = 1032;
+  volume.replace(kLastMountedVersion, 4, "HFSJ");
   return volume;
 }
 
@@ -97,6 +99,29 @@ TEST(HFSPlusJournal, HoldsWhatCountsAsWritten) {
     volume.Mount()->CreateDir(u"new");
     EXPECT_EQ(volume.Listing(), listing) << cut.start;
   }
+}
+
+// As when a disk is pulled from a Mac and then used on Linux, which can be told to heed no journal.
+TEST(HFSPlusJournal, UndoesNothingThatOthersWroteSince) {
+  const HFSPlusVolume empty("16 journal=8");
+  HFSPlusVolume in_journal = empty;
+  in_journal.Mount()->CreateDir(u"lost");
+  HFSPlusVolume volume = empty;
+  volume.disk.bytes = CutPower(empty.disk.bytes, in_journal.disk.bytes, 512, 200);
+  hfsplus::VolumeHeader& header = volume.Header();
+  header.attributes &= ~hfsplus::kJournaled;
+  volume.Mount()->CreateDir(u"linux");
+  header.attributes |= hfsplus::kJournaled;
+  header.modify_date += 1;
+
+  HFSPlusVolume in_use = volume;
+  in_use.Header().attributes &= ~hfsplus::kUnmounted;
+  const std::unique_ptr<rio_dir> root = in_use.Mount();
+  root->CreateDir(u"new");
+  EXPECT_EQ(root->TakeError().Code(), Common::kReadOnly.code) << "the journal doesn't help";
+
+  volume.Mount()->CreateDir(u"new");
+  EXPECT_EQ(volume.Listing(), "d linux\nd new\n");
 }
 
 TEST(HFSPlusJournal, IsWalkedOnceAtMost) {

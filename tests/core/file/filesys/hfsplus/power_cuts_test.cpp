@@ -189,7 +189,8 @@ TEST(HFSPlusPowerCuts, LeaveACatalogInPiecesReadable) {
         const hfsplus::ExtentsArray& extents = catalog.Extents();
         for (uint32_t records = 1; extents.RecordCount() == 1; ++records) {
           driver->Allocation().Allocate(1, extents[extents.Count() - 1].End());
-          catalog.Reserve(records);
+          const std::vector<uint8_t> key = hfsplus::MakeCatalogKey(hfsplus::kRootFolderId, u"a");
+          catalog.Reserve(std::vector(records, hfsplus::CatalogFile::RecordChange{key, 500}));
         }
         driver->ExtentsOverflow().ReserveRecords(500);
       },
