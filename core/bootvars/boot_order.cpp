@@ -10,7 +10,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kEntriesSource;
+constexpr Common::StoredSource kHere = kEntriesSource;
 
 }  // namespace
 

@@ -27,11 +27,11 @@ Common::Error CreateNotFoundError(const Common::ErrorLocation& at, const std::u1
 Common::Error GetUefiErrorFromEfiStatus(efi::Status status, const std::u16string& variable_name);
 
 // The names under which records know more than one file of this folder.
-inline constexpr Common::SourceFile kEntriesSource{
+inline constexpr Common::StoredSource kEntriesSource{
     0xD5428097EF85079D, "core/grub_parser/uefi_bootvars/boot_entries_impl"};
-inline constexpr Common::SourceFile kLoadOptionsSource{
+inline constexpr Common::StoredSource kLoadOptionsSource{
     0x5E4F4BF8D3C6D616, "core/grub_parser/uefi_bootvars/load_options_impl"};
-inline constexpr Common::SourceFile kVariableSource{0xD47A4A0B80A2DDC9,
-                                                    "core/grub_parser/uefi_bootvars/variable_uefi"};
+inline constexpr Common::StoredSource kVariableSource{
+    0xD47A4A0B80A2DDC9, "core/grub_parser/uefi_bootvars/variable_uefi"};
 
 }  // namespace Uefi

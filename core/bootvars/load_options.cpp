@@ -10,7 +10,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kLoadOptionsSource;
+constexpr Common::StoredSource kHere = kLoadOptionsSource;
 
 // Followed by the description, the path list and whatever else the variable holds.
 struct LoadOptionHeader {
@@ -53,7 +53,7 @@ Common::Error LoadOptions::Serialize(Bytes& record) const {
   }
   list.insert(list.end(), extra_path_bytes_.begin(), extra_path_bytes_.end());
   // A list that fits has no node whose own length wrapped.
-  if (list.size() > UINT16_MAX) return Common::Error(kHere.At(), kInvalidEntry);
+  if (list.size() > UINT16_MAX) return Common::Error(kHere.Stored(316), kInvalidEntry);
 
   Append(record, LoadOptionHeader{attributes_, uint16_t(list.size())});
   AppendWideString(record, description_.c_str());

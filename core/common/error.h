@@ -13,20 +13,15 @@ struct ErrorLocation {
   uint32_t line;
 };
 
-// One constant object per source file. `At` is for raises that nothing fixes: it takes today's line
-// and function from the compiler. `Stored` is for those that readers of stored errors know by their
-// number and function, which stay when the code moves.
-struct SourceFile {
+// A source of raises that readers of stored errors know by their number and function. These stay
+// when the code moves, so each raise brings its own.
+struct StoredSource {
   uint64_t constant;
   const char* name;
 
-  constexpr SourceFile(uint64_t constant, const char* name) : constant(constant), name(name) {}
-  constexpr explicit SourceFile(const char* name) : constant(Hash(name)), name(name) {}
+  constexpr StoredSource(uint64_t constant, const char* name) : constant(constant), name(name) {}
+  constexpr explicit StoredSource(const char* name) : constant(Hash(name)), name(name) {}
 
-  constexpr ErrorLocation At(const char* function = __builtin_FUNCTION(),
-                             uint32_t line = __builtin_LINE()) const {
-    return Stored(line, function);
-  }
   constexpr ErrorLocation Stored(uint32_t line, const char* function = __builtin_FUNCTION()) const {
     return {constant + line, name, function, line};
   }
@@ -36,6 +31,17 @@ struct SourceFile {
     uint64_t hash = 0xCBF29CE484222325;
     while (*text) hash = (hash ^ uint8_t(*text++)) * 0x100000001B3;
     return hash;
+  }
+};
+
+// The name of a source file, which has one constant object for it. Nothing fixes the numbers of its
+// other raises: `At` takes today's line and function from the compiler.
+struct SourceFile : StoredSource {
+  using StoredSource::StoredSource;
+
+  constexpr ErrorLocation At(const char* function = __builtin_FUNCTION(),
+                             uint32_t line = __builtin_LINE()) const {
+    return Stored(line, function);
   }
 };
 

@@ -134,5 +134,5 @@ Common::Error OpenVolumeByGuid(const efi::Guid& guid, std::unique_ptr<Fdisk::Sim
       if (found) return OpenDevice(device, disk);
     }
   }
-  return Common::Error(kHere.Stored(115), 0x10D00E, u"Failed to find.");
+  return Fdisk::StatusError(kHere.Stored(115), efi::kNotFound);
 }

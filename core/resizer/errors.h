@@ -8,6 +8,8 @@
 // Failures of the resize engine. Their codes are 0x70000 and a number.
 namespace resizer {
 
+// A caller's mistake. Each has a text of its own.
+inline constexpr Common::Failure kInternalError{0x70001, nullptr};
 inline constexpr Common::Failure kNotEnoughMemory{0x70002, u"Not enough memory."};
 inline constexpr Common::Failure kReadFailed{0x70003, u"Read error."};
 inline constexpr Common::Failure kWriteFailed{0x70004, u"Write error."};
@@ -23,9 +25,6 @@ inline constexpr Common::Failure kSectorSizeMismatch{0x7002D, u"Sector size mism
 
 // The error with the number; success for 0, and an internal error for a number without a text.
 Common::Error DecodeResizerError(uint32_t number);
-
-// Internal errors are mistakes of a caller.
-constexpr uint32_t kInternalError = 0x70001;
 
 // Kinds of failures that callers tell apart by type.
 

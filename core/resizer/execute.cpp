@@ -21,7 +21,7 @@ constexpr char kNoFilter[] = "Internal error: file filter not specified";
 // What a caller must give for the operations that he asks for.
 template <class Value>
 Value& Need(Value* value, const char* message, const char* function = __builtin_FUNCTION()) {
-  if (!value) throw Common::Error(kHere.At(function), kInternalError, message);
+  if (!value) throw Common::Error(kHere.At(function), kInternalError.code, message);
   return *value;
 }
 

@@ -11,7 +11,7 @@ namespace {
 constexpr Common::SourceFile kHere{"core/resizer/generic/fs"};
 
 [[noreturn]] void RaiseInternal(const char* message, const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kHere.At(function), kInternalError, message);
+  throw Common::Error(kHere.At(function), kInternalError.code, message);
 }
 
 }  // namespace
