@@ -9,7 +9,8 @@ namespace EfiLoader {
 void DeleteFile(const std::u16string& path);
 
 // Gives a file another path, in place of a file that has it already. The source stays until the
-// target is whole on the disk.
+// target is whole on the disk. If the power fails before the end, the same call at the next start
+// goes on.
 void MoveFile(const std::u16string& source, const std::u16string& target);
 
 }  // namespace EfiLoader
