@@ -18,7 +18,7 @@ std::u16string VariableName(uint16_t number) {
   return std::u16string(u"Boot") + digits;
 }
 
-// Some firmware writes the digits like this.
+// Some firmware writes the digits of a variable's name in lower case.
 std::u16string LowerCaseName(uint16_t number) {
   std::u16string name = VariableName(number);
   Common::ToLower(name);

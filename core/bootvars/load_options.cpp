@@ -12,7 +12,7 @@ namespace {
 
 constexpr Common::StoredSource kHere = kLoadOptionsSource;
 
-// Followed by the description, the path list and whatever else the variable holds.
+// The variable begins with this. The description, the path list and whatever else it holds follow.
 struct LoadOptionHeader {
   boost::endian::little_uint32_t attributes;
   boost::endian::little_uint16_t path_list_length;

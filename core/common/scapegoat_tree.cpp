@@ -79,7 +79,7 @@ Node** ScapegoatTree::Insert(Node* node) {
   largest_size_ = std::max(largest_size_, ++size_);
   if (size_ >= kSmallestSize[depth]) return link;
 
-  // Too deep: some subtree on the way has fewer nodes than its height asks for.
+  // The node lies too deep, so some subtree on the way has fewer nodes than its height asks for.
   uint32_t size = 1;
   Node* below = node;
   for (uint32_t height = 1; height < depth; ++height) {
@@ -128,7 +128,8 @@ void ScapegoatTree::RebuildAll() {
   largest_size_ = size_;
 }
 
-// First a list along the left links, then pairs of it folded until it is a tree: no memory needed.
+// Makes the tree a list along the left links first, then folds pairs of it until it is a tree
+// again. That needs no memory.
 void ScapegoatTree::Rebuild(Node** link, uint32_t size) {
   for (Node** end = link; *end; end = &(*end)->left) {
     while ((*end)->right) RotateLeft(end);

@@ -33,7 +33,7 @@ struct Node {
   std::string device = {};  // as the archive spells its number; in written members it's 0
 };
 
-// Reads the next member up to its data. False at the end of the input; a failure is thrown.
+// Reads the next member up to its data. Answers false at the end of the input; a failure is thrown.
 bool operator>>(i_file& input, Node& node);
 
 // Writes the member up to its data. A failure is thrown.

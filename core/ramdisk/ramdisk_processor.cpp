@@ -113,9 +113,9 @@ uint32_t RamdiskProcessor::GetNumberInCopy(const Node& node) {
   return file->second;
 }
 
-// The members to write now, the last one with the data of this one. An archive tells the data of a
-// file with several names only once, mostly with the last, which may not be copied. So its names
-// wait for them.
+// Answers the members to write now, the last one with the data of this one. An archive tells the
+// data of a file with several names only once, mostly with the last, which may not be copied. So
+// its names wait for them.
 std::vector<Node> RamdiskProcessor::FindCopies(Node node) {
   node.inode = GetNumberInCopy(node);
   const bool copied = IsCopied(node.name);

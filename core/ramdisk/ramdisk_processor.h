@@ -29,7 +29,7 @@ class RamdiskProcessor : public RamdiskAppender {
 
   // These hold for the next `Commit` only.
   void Remove(const char* pattern);
-  void Keep(const char* pattern);  // even if it was removed
+  void Keep(const char* pattern);  // what it matches stays even if it's removed
   void Extract(const char* path, ro_file* target);
 
   void Commit(bool add_intermediate_directories, bool write_trailer) override;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/resizer/library/reserror"};
 
-// All that have a text; the others are never reported.
+// These are all failures that have a text; the others are never reported.
 constexpr Common::Failure kFailures[] = {
     kNotEnoughMemory,
     kReadFailed,
@@ -72,7 +72,7 @@ constexpr Common::Failure kFailures[] = {
     {0x70038, u"CBT validation has failed."},
 };
 
-// Made while there is memory.
+// This is made while there is memory.
 const NotEnoughMemory not_enough_memory(kHere.At("Handler"));
 
 }  // namespace

@@ -108,7 +108,7 @@ void FSProcessor::SaveInformation(Drive& drive) {
 void FSProcessor::CheckTransfer(uint64_t sector, uint32_t count, const void* buffer,
                                 bool write) const {
   const char* const function = write ? "Write" : "Read";
-  // Loading a description places nothing.
+  // Only a description was loaded, so there is no place to read or write.
   if (!disk_) RaiseInternal("Internal error: drive not specified", function);
   if (count > file_system_sectors_ || sector > file_system_sectors_ - count) {
     RaiseInternal(write ? "Internal error: attempt to write outside partition"
