@@ -50,8 +50,8 @@ inline constexpr Common::Failure kRelativePath{
 inline constexpr Common::Failure kNoLoaderName{0x148001E, u"The loader file name is invalid."};
 inline constexpr Common::Failure kContext{0x1480020, u"The loader error context."};
 
-// For a `catch (...)`: the error that was thrown. Whatever is no `Common::Error` can only be
-// exhausted memory.
+// Answers the error that was thrown, inside a `catch (...)`. Whatever is no `Common::Error` can
+// only be exhausted memory.
 Common::Error CaughtError();
 
 }  // namespace EfiLoader

@@ -20,7 +20,7 @@ constexpr Common::SourceFile kHere{"loader/efi/file_changes"};
 
 constexpr uint32_t kCopyBuffer = 0x8000;
 
-// Tells a file under its preliminary name from somebody's own that is called so.
+// These attributes tell a file under its preliminary name from somebody's own that is called so.
 constexpr uint64_t kPreliminary = efi::kFileAttributeHidden | efi::kFileAttributeSystem;
 
 // A file begins with this while it's overwritten or deleted. The firmware takes several steps for
@@ -28,8 +28,8 @@ constexpr uint64_t kPreliminary = efi::kFileAttributeHidden | efi::kFileAttribut
 // worth nothing, and that some of its clusters may be free already.
 constexpr std::string_view kUnfinished = "Vantrel was replacing or deleting this file.\n";
 
-// The path in the names that the volume itself gives: short names, ".." and letter case make
-// several paths to a file.
+// Answers the path in the names that the volume itself gives: short names, ".." and letter case
+// make several paths to a file.
 std::u16string GetVolumePath(const std::u16string& path) {
   const auto at = kHere.At();
   OwnedFile entry = OpenVolume(GetImageProtocol()->DeviceHandle, at);
@@ -54,7 +54,7 @@ bool AreSame(std::u16string path, std::u16string other) {
   return path == other;
 }
 
-// For a file that the job deletes. Read-only ones, such as those copied from a CD, are no
+// Opens a file that the job deletes. Read-only ones, such as those copied from a CD, are no
 // exception.
 std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
   auto file = OpenLoaderEfiFile(path, kReadFile);
@@ -99,7 +99,7 @@ std::unique_ptr<EfiFile> Create(const std::u16string& path, uint64_t attributes,
   return file;
 }
 
-// A file that can't be read has no content.
+// Compares two files. One that can't be read has no content.
 bool HaveSameContent(ri_file& file, ri_file& other) {
   file.Rewind();
   other.Rewind();
@@ -165,7 +165,8 @@ void MarkAsUnfinished(EfiFile& file) {
   file.Flush();
 }
 
-// Whether a power cut has left the file without some of its clusters while it was overwritten.
+// Tells whether a power cut has left the file without some of its clusters while it was
+// overwritten.
 bool IsBroken(const std::u16string& path) {
   const auto open = [&] { return OpenLoaderEfiFile(path, kReadFile); };
   return IsUnfinished(*open()) && !HaveSameContent(*open(), *open());

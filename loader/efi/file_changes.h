@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Changes to the files on the device that the loader was started from, with paths as for opening
+// These change the files on the device that the loader was started from, with paths as for opening
 // them. Failures are thrown.
 namespace EfiLoader {
 

@@ -27,7 +27,7 @@ std::unique_ptr<ri_file> OpenFromVolume(efi::Handle device, const std::u16string
   return OpenLoaderFileUsingFileSystemProtocol(device, path, kReadFile);
 }
 
-// Tells which file it was; that matters more than the way on which it failed.
+// Names the file in the error; that matters more than the way on which it failed.
 [[noreturn]] void ThrowNamed(const std::u16string& path, const Common::Error& failure,
                              const Common::ErrorLocation& at) {
   Common::Error named = Common::CreatePathError(at, Common::kOpenFailed, path.c_str());

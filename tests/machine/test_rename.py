@@ -94,8 +94,9 @@ class Rename(LoaderTest):
         self.check_files({"EFI/old": new[:-1], "USUAL.EFI": new})
 
     def cut_power(self, describe):
-        """Lets a machine run the job, and returns the disk as power cuts would have left it: the first
-        one of each kind, by what `describe` calls it. That gets a function which reads a file."""
+        """Lets a machine run the job, and returns the disk as power cuts would have left it: the
+        first one of each kind, by what `describe` calls it. That gets a function that reads a
+        file."""
         before = shutil.copyfile(self.disk, self.folder / "before")
         log = self.folder / "log"
         self.check_disk(self.start(Disk(self.disk, log=log)))
@@ -139,10 +140,11 @@ class Rename(LoaderTest):
 
     def test_a_power_cut_on_a_full_volume_loses_nothing_that_the_next_start_needs(self):
         new, old = os.urandom(30_000), os.urandom(200_000)
-        self.make_disk_for([("new", "EFI\\old")], {"new": new}, size=40 * MIB,
+        self.make_disk_for([("new", "EFI\\old")], {"new": new},
+                           size=40 * MIB,
                            options=("-F", "32", "-s", "1"))
-        # The old file begins at the volume's end and goes on before it, so that the firmware needs two
-        # steps to note which of its clusters are free.
+        # The old file begins at the volume's end and goes on before it, so that the firmware needs
+        # two steps to note which of its clusters are free.
         self.note(NEXT_CLUSTER, 80_500)
         self.add_file("EFI/old", old)
         free = struct.unpack_from("<I", self.disk.read_bytes(), FREE_CLUSTERS)[0]
