@@ -34,8 +34,8 @@ struct StoredSource {
   }
 };
 
-// The name of a source file, which has one constant object for it. Nothing fixes the numbers of its
-// other raises: `At` takes today's line and function from the compiler.
+// The name of a source file, which has one constant object for it. `At` is for raises that nobody
+// knows by a number: it takes today's line and function from the compiler.
 struct SourceFile : StoredSource {
   using StoredSource::StoredSource;
 

@@ -214,7 +214,10 @@ void DeleteFile(const std::u16string& path) {
 void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
-  if (IsUnfinished(*content)) return content->Delete();  // the target has had its content
+  if (IsUnfinished(*content)) {
+    Require(FileExists(target), kHere.At(), Common::kFileCorrupted);
+    return content->Delete();  // the target has the content
+  }
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
   if (FileExists(target)) {
