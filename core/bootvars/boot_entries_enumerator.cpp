@@ -14,7 +14,7 @@ namespace {
 constexpr Common::SourceFile kHere{0x8737F220A9256044,
                                    "core/grub_parser/uefi_bootvars/boot_enum_uefi"};
 
-// Far more than any firmware has room for: one that gets here goes round in circles.
+// This is far more than any firmware has room for: one that gets here goes round in circles.
 constexpr uint32_t kMostVariables = 0x10000;
 
 // Appends the number in each name like "Boot000A". Answers what ended the walk, which is kNotFound

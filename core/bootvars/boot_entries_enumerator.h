@@ -7,8 +7,8 @@
 
 namespace Uefi {
 
-// Every boot entry that exists, whether or not the boot order names it, in the firmware's order. An
-// entry may occur twice, when another variable has a similar name.
+// Lists every boot entry that exists, whether or not the boot order names it, in the firmware's
+// order. An entry may occur twice, when another variable has a similar name.
 class BootEntriesEnumerator {
  public:
   using Position = BootEntries::iterator;
@@ -19,10 +19,10 @@ class BootEntriesEnumerator {
   Position Begin() { return entries_.begin(); }
   Position End() { return entries_.end(); }
 
-  // Both obtain the entries first. A new entry has the lowest number that no other has, and exists
-  // once it is committed.
+  // The next two obtain the entries first. A new entry has the lowest number that no other has, and
+  // exists once it is committed.
   Common::Error CreateNew(boost::shared_ptr<BootEntry>& entry);
-  Common::Error ToString(std::u16string& text);  // as BootOrder does
+  Common::Error ToString(std::u16string& text);  // appends them as BootOrder does
 
  private:
   BootEntries entries_;

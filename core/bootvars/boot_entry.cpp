@@ -10,7 +10,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kEntriesSource;
+constexpr Common::StoredSource kHere = kEntriesSource;
 
 std::u16string VariableName(uint16_t number) {
   char16_t digits[5];
@@ -18,7 +18,7 @@ std::u16string VariableName(uint16_t number) {
   return std::u16string(u"Boot") + digits;
 }
 
-// Some firmware writes the digits like this.
+// Some firmware writes the digits of a variable's name in lower case.
 std::u16string LowerCaseName(uint16_t number) {
   std::u16string name = VariableName(number);
   Common::ToLower(name);
@@ -157,7 +157,7 @@ Common::Error CreateUnlistedEntry(const BootEntries& entries, boost::shared_ptr<
   for (const auto& listed : entries) numbers.insert(listed->GetNumber());
   uint32_t free = 0;
   while (free <= UINT16_MAX && numbers.contains(uint16_t(free))) ++free;
-  if (free > UINT16_MAX) return Common::Error(kHere.At(), kNoFreeNumber);
+  if (free > UINT16_MAX) return Common::Error(kHere.Stored(733), kNoFreeNumber);
   entry = CreateBootEntry(uint16_t(free));
   return Common::NoError;
 }

@@ -25,19 +25,19 @@ class BootEntry {
   uint16_t GetNumber() const { return number_; }
   bool IsExist();
 
-  // Free bytes behind the load options, which the firmware hands to the image.
+  // These are free bytes behind the load options, which the firmware hands to the image.
   Common::Error GetAdditionalInfo(Bytes& info);
   Common::Error SetAdditionalInfo(const Bytes& info);
 
-  // The entry's own object: what is changed in it will be committed. This begins to fill an entry
-  // that doesn't exist.
+  // Gives the entry's own object: what is changed in it will be committed. This begins to fill an
+  // entry that doesn't exist.
   Common::Error GetLoadOptions(boost::shared_ptr<LoadOptions>& options);
   Common::Error SetLoadOptions(const LoadOptions& options);
 
-  // Load options and additional info go to the other entry, which isn't committed.
+  // Copies load options and additional info to the other entry, which isn't committed.
   Common::Error CloneData(BootEntry& target);
 
-  // An entry without a description, or with a path that can't be started, is refused.
+  // Writes the entry. One without a description, or with a path that can't be started, is refused.
   Common::Error Commit();
   // Deletes the variable. "BootOrder" may still name it: see RemoveBootEntry.
   Common::Error Remove();
@@ -48,7 +48,7 @@ class BootEntry {
   // Describes the entry for people, as the firmware has it.
   Common::Error Dump(std::u16string& text) const;
 
-  // Firmware may have both "Boot000A" and "Boot000a". For the first, this is the second.
+  // Answers "Boot000a" for "Boot000A" when the firmware has both.
   BootEntries GetCaseVariants();
 
  private:
@@ -69,10 +69,10 @@ inline bool operator==(const BootEntry& one, const BootEntry& other) {
 
 boost::shared_ptr<BootEntry> CreateBootEntry(uint16_t number);
 
-// An entry with the lowest number that none of these has.
+// Makes an entry with the lowest number that none of these has.
 Common::Error CreateUnlistedEntry(const BootEntries& entries, boost::shared_ptr<BootEntry>& entry);
 
-// "(3 1 10 )"
+// Gives the numbers as text: "(3 1 10 )".
 std::u16string ListNumbers(const BootEntries& entries);
 
 }  // namespace Uefi

@@ -68,7 +68,7 @@ class BootNextFakeImpl : public BootNext {
     if (error.Code() == 0) error = entry->SetAdditionalInfo(info);
     if (error.Code() == 0) error = entry->Commit();
     if (error.Code() == 0) error = order->Insert(order->Begin(), entry);
-    // The order alone does it as well.
+    // The order alone makes the firmware start the entry as well, so a failure doesn't matter.
     if (error.Code() == 0) BootNextImpl().Write(entry);
     return error;
   }

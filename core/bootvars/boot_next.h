@@ -6,7 +6,7 @@
 
 namespace Uefi {
 
-// Which entry the firmware starts next time.
+// Tells which entry the firmware starts next time.
 class BootNext {
  public:
   virtual ~BootNext() = default;
@@ -21,7 +21,7 @@ class BootNext {
 // time; writing another deletes the earlier one.
 boost::shared_ptr<BootNext> CreateBootNext(bool firmware);
 
-// The entry that the firmware started this time: the variable "BootCurrent".
+// Tells which entry the firmware started this time: the variable "BootCurrent".
 class BootCurrent {
  public:
   Common::Error Read(boost::shared_ptr<BootEntry>& entry);

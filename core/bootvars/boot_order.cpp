@@ -10,7 +10,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kEntriesSource;
+constexpr Common::StoredSource kHere = kEntriesSource;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ Common::Error BootOrder::ToString(std::u16string& text) const {
 }
 
 Common::Error BootOrder::Save() {
-  // What couldn't be read would be lost.
+  // Entries that couldn't be read would be lost.
   if (error_.Code() != 0 && error_.Code() != kNotFound.code) return error_;
   Bytes value;
   for (const auto& entry : entries_) {

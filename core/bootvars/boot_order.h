@@ -7,7 +7,7 @@
 
 namespace Uefi {
 
-// The entries that the firmware tries, first one first: the variable "BootOrder". It is read once,
+// The entries that the firmware tries, in their order: the variable "BootOrder". It is read once,
 // when the object is made, and written by each `Insert` and `Remove`. A firmware without the
 // variable has an empty order; one that fails to tell it makes every operation fail, and nothing is
 // written.
@@ -54,8 +54,8 @@ Common::Error RewriteBootEntries();
 // Deletes the entry and takes it out of the order.
 Common::Error RemoveBootEntry(BootEntry& entry);
 
-// Asked for once. "No" also where the firmware can't tell, so this isn't for decisions about
-// security.
+// Finds out once whether Secure Boot is on. It answers no also where the firmware can't tell, so
+// this isn't for decisions about security.
 bool IsSecureBootEnabled();
 
 }  // namespace Uefi

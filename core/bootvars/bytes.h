@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// Values of firmware variables, taken apart and put together.
+// These take the values of firmware variables apart and put them together.
 namespace Uefi {
 
 using Bytes = std::vector<uint8_t>;
@@ -31,7 +31,8 @@ void Append(Bytes& bytes, const Structure& structure) {
 
 void AppendWideString(Bytes& bytes, const char16_t* text);  // with its terminator
 
-// Looks at any offset; an empty run is found in any bytes but none.
+// Tells whether the first bytes hold the others as a run, at any offset. An empty run is found in
+// any bytes but none.
 bool Contains(std::span<const uint8_t> bytes, std::span<const uint8_t> run);
 
 }  // namespace Uefi

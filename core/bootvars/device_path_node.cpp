@@ -7,7 +7,7 @@
 namespace Uefi {
 namespace {
 
-// The line that names what is wrong with the node, or 0.
+// Answers the line that names what is wrong with the node, or 0.
 uint32_t FindFault(const efi::DevicePath& header, std::span<const uint8_t> node) {
   if (header.Type == efi::kEndNode) return node.size() < sizeof(efi::DevicePath) ? 190 : 0;
   if (header.Type == efi::kMediaNode && header.SubType == efi::kHardDriveSubType) {

@@ -15,7 +15,7 @@ class EfiDevicePathNode {
   }
   bool IsEnd() const { return GetHeader().Type == efi::kEndNode; }  // of a path or of an instance
 
-  // The node as one of the firmware's structures. Only for a node of that kind.
+  // Gives the node as one of the firmware's structures. It must be a node of that kind.
   template <typename Structure>
   Structure& As() {
     return *reinterpret_cast<Structure*>(bytes_.data());
@@ -25,7 +25,7 @@ class EfiDevicePathNode {
     return *reinterpret_cast<const Structure*>(bytes_.data());
   }
 
-  // The path that a File node holds.
+  // Answers the path that a File node holds.
   std::u16string GetPath() const;
 
   const Bytes& GetBytes() const { return bytes_; }
@@ -36,7 +36,7 @@ class EfiDevicePathNode {
     Append(node.bytes_, structure);
     return node;
   }
-  // The length in the header wraps when the path is too long for a node.
+  // Makes a File node. The length in its header wraps when the path is too long for a node.
   static EfiDevicePathNode File(const std::u16string& path);
 
  private:

@@ -16,7 +16,7 @@ constexpr Common::Failure kSearchFailed{kNotFound.code, nullptr};  // the cause 
 template <typename Value>
 using Getter = Common::Error (LoadOptions::*)(Value&) const;
 
-// Whether both can be read and are the same.
+// Tells whether both can be read and are the same.
 template <typename Value>
 bool Agree(const LoadOptions& one, const LoadOptions& other, Getter<Value> get) {
   Value value{};

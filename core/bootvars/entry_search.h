@@ -2,11 +2,11 @@
 
 #include "core/bootvars/boot_entry.h"
 
-// Boot entries by what they hold. Entries that can't be read are passed over. Without a match the
-// answer is 0x12F0008 and `entry` stays as it was.
+// These find boot entries by what they hold. Entries that can't be read are passed over. Without a
+// match the answer is 0x12F0008 and `entry` stays as it was.
 namespace Uefi {
 
-// The first one of the boot order whose additional info contains these bytes.
+// Finds the first one of the boot order whose additional info contains these bytes.
 Common::Error FindBootEntryByAdditionalInfo(const Bytes& bytes,
                                             boost::shared_ptr<BootEntry>& entry);
 
@@ -20,7 +20,7 @@ Common::Error FindBootEntriesByLoadOptionsTemplate(const LoadOptions& wanted, Bo
 // number or by their GUID. A template without a path matches every path, one without a partition
 // every partition, one without both matches nothing.
 bool MatchLoadOptions(const LoadOptions& candidate, const LoadOptions& wanted);
-// The template must have both.
+// Does the same for a template that must have both a path and a partition.
 bool MatchLoadOptionsStrict(const LoadOptions& candidate, const LoadOptions& wanted);
 
 }  // namespace Uefi

@@ -6,7 +6,7 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kVariableSource;
+constexpr Common::StoredSource kHere = kVariableSource;
 
 }  // namespace
 

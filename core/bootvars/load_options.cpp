@@ -10,9 +10,9 @@
 namespace Uefi {
 namespace {
 
-constexpr Common::SourceFile kHere = kLoadOptionsSource;
+constexpr Common::StoredSource kHere = kLoadOptionsSource;
 
-// Followed by the description, the path list and whatever else the variable holds.
+// The variable begins with this. The description, the path list and whatever else it holds follow.
 struct LoadOptionHeader {
   boost::endian::little_uint32_t attributes;
   boost::endian::little_uint16_t path_list_length;
@@ -53,7 +53,7 @@ Common::Error LoadOptions::Serialize(Bytes& record) const {
   }
   list.insert(list.end(), extra_path_bytes_.begin(), extra_path_bytes_.end());
   // A list that fits has no node whose own length wrapped.
-  if (list.size() > UINT16_MAX) return Common::Error(kHere.At(), kInvalidEntry);
+  if (list.size() > UINT16_MAX) return Common::Error(kHere.Stored(316), kInvalidEntry);
 
   Append(record, LoadOptionHeader{attributes_, uint16_t(list.size())});
   AppendWideString(record, description_.c_str());

@@ -37,11 +37,11 @@ class LoadOptions {
   // Takes over all that the other object tells about the partition.
   Common::Error FixHardDriveDevicePathFromTemplate(const LoadOptions& other);
 
-  // The record in its stored form. `Fill` is for a new object and leaves the reader at the entry's
-  // additional info.
+  // These read and write the stored form. `Fill` is for a new object and leaves the reader at the
+  // entry's additional info.
   Common::Error Fill(ByteReader& reader);
   Common::Error Serialize(Bytes& record) const;
-  // Whether the firmware could start this.
+  // Tells whether the firmware could start this.
   Common::Error Verify() const;
 
   void Dump(std::u16string& text) const;
@@ -49,7 +49,7 @@ class LoadOptions {
  private:
   const EfiDevicePathNode* FindNode(uint8_t subtype) const;  // the first media node of this kind
   const efi::HardDriveNode* FindHardDrive() const;
-  // The path's own node of this kind, or else the given one, put before the path's end.
+  // Answers the path's own node of this kind, or puts the given one before the path's end.
   EfiDevicePathNode& GetOrAddNode(const EfiDevicePathNode& node);
   efi::HardDriveNode& GetOrAddHardDrive(uint8_t mbr_type, uint8_t signature_type);
   efi::HardDriveNode& GetOrAddGptHardDrive();

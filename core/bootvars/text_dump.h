@@ -4,7 +4,7 @@
 
 #include "core/bootvars/boot_entry.h"
 
-// For people: both append lines of text that end with CR LF.
+// These describe boot entries for people. Both append lines of text that end with CR LF.
 namespace Uefi {
 
 void DumpLoadOptions(const LoadOptions& options, std::u16string& text);

@@ -26,7 +26,7 @@ class Variable {
   const std::u16string name_;
   bool valid_ = false;
   Bytes value_;
-  // Those that a new variable gets. One that has been read keeps its own.
+  // These are the attributes that a new variable gets. One that has been read keeps its own.
   uint32_t attributes_ =
       efi::kVariableNonVolatile | efi::kVariableBootserviceAccess | efi::kVariableRuntimeAccess;
 };

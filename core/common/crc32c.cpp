@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t kAtOnce = 8;
 
-// What a byte makes of the register, and in the tables behind the first when up to 7 bytes follow
-// it. So 8 bytes take one step, which is several times as quick.
+// The first table tells what a byte makes of the register, the tables behind it the same for a byte
+// that up to 7 others follow. So 8 bytes take one step, which is several times as quick.
 constexpr auto kTables = [] {
   std::array<std::array<uint32_t, 256>, kAtOnce> tables{};
   for (uint32_t i = 0; i < 256; ++i) {

@@ -96,7 +96,7 @@ void Error::SetInner(const Error& cause) {
   }
 }
 
-// A loop, since a chain may be long and the firmware's stack is small.
+// This is a loop, since a chain may be long and the firmware's stack is small.
 void Error::ReleaseRecord(ErrorRecord* record) {
   while (record && DropReference(record)) {
     ErrorRecord* inner = record->inner;

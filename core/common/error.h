@@ -5,7 +5,7 @@
 // Every failure of the system is a `Common::Error`: thrown by value, returned, or kept by a stream.
 namespace Common {
 
-// Where an error was raised. The texts are static and outlive every record.
+// The place where an error was raised. The texts are static and outlive every record.
 struct ErrorLocation {
   uint64_t id;  // the source file's constant plus the line: names the raise all by itself
   const char* file;
@@ -13,20 +13,15 @@ struct ErrorLocation {
   uint32_t line;
 };
 
-// One constant object per source file. `At` is for raises that nothing fixes: it takes today's line
-// and function from the compiler. `Stored` is for those that readers of stored errors know by their
-// number and function, which stay when the code moves.
-struct SourceFile {
+// A source of raises that readers of stored errors know by their number and function. These stay
+// when the code moves, so each raise brings its own.
+struct StoredSource {
   uint64_t constant;
   const char* name;
 
-  constexpr SourceFile(uint64_t constant, const char* name) : constant(constant), name(name) {}
-  constexpr explicit SourceFile(const char* name) : constant(Hash(name)), name(name) {}
+  constexpr StoredSource(uint64_t constant, const char* name) : constant(constant), name(name) {}
+  constexpr explicit StoredSource(const char* name) : constant(Hash(name)), name(name) {}
 
-  constexpr ErrorLocation At(const char* function = __builtin_FUNCTION(),
-                             uint32_t line = __builtin_LINE()) const {
-    return Stored(line, function);
-  }
   constexpr ErrorLocation Stored(uint32_t line, const char* function = __builtin_FUNCTION()) const {
     return {constant + line, name, function, line};
   }
@@ -36,6 +31,17 @@ struct SourceFile {
     uint64_t hash = 0xCBF29CE484222325;
     while (*text) hash = (hash ^ uint8_t(*text++)) * 0x100000001B3;
     return hash;
+  }
+};
+
+// The name of a source file, which has one constant object for it. `At` is for raises that nobody
+// knows by a number: it takes today's line and function from the compiler.
+struct SourceFile : StoredSource {
+  using StoredSource::StoredSource;
+
+  constexpr ErrorLocation At(const char* function = __builtin_FUNCTION(),
+                             uint32_t line = __builtin_LINE()) const {
+    return Stored(line, function);
   }
 };
 
@@ -70,10 +76,10 @@ class Error {
   // Other holders of the record keep seeing it without the new cause. On a success handle the cause
   // itself becomes the error.
   void SetInner(const Error& cause);
-  // The same chain in records of its own, which need nothing of the module that raised it.
+  // Gives the same chain in records of its own, which need nothing of the module that raised it.
   Error DeepCopy() const;
 
-  // For readers of records, see error_record.h.
+  // Readers of records need this, see error_record.h.
   const ErrorRecord* Record() const { return record_; }
 
   static void ReleaseRecord(ErrorRecord* record);
@@ -82,7 +88,7 @@ class Error {
   ErrorRecord* record_;
 };
 
-// Ready before any constructor of a static object runs.
+// The shared handle without a record. It's ready before any constructor of a static object runs.
 extern const Error NoError;
 
 // Every message passes through here on its way into a record. All texts are fixed English.
@@ -90,12 +96,12 @@ constexpr const char16_t* LocalizeMessage(const char16_t* message) {
   return message;
 }
 
-// Errors with named properties. With the path of the file that it's about:
+// These errors have named properties. This one tells the path of the file that it's about.
 Error CreatePathError(const ErrorLocation& at, const Failure& failure, const char16_t* path);
-// Code 0x40014 "Access to the file is denied.", with the path; for an empty path a plain error,
-// raised here instead of at the given place:
+// Gives 0x40014 "Access to the file is denied." with the path. For an empty path it's a plain
+// error, raised here instead of at the given place.
 Error CreateFileAccessDeniedError(const ErrorLocation& at, const char16_t* path);
-// The frame in which the loader stores a fatal error:
+// Gives the frame in which the loader stores a fatal error.
 Error CreateLoaderContextError(const ErrorLocation& at, const Failure& failure,
                                const char16_t* error_file, const char* error_guid,
                                const char* date_time);

@@ -114,7 +114,8 @@ const char* Names(const ErrorRecord* record) {
   return TextAt<char>(record, static_cast<const NamedParametersRecord*>(record)->names);
 }
 
-// The value of a rebuilt record's property, or null when it has none with this name and tag.
+// Answers the value of a rebuilt record's property, or null when it has none with this name and
+// tag.
 const char* FindNamedParameter(const ErrorRecord* record, const char* name, char tag) {
   const auto* offset =
       reinterpret_cast<const uint32_t*>(static_cast<const NamedParametersRecord*>(record) + 1);
@@ -157,8 +158,8 @@ uint32_t Store(ErrorRecord* record, uint32_t& end, const Unit* text) {
   return offset;
 }
 
-// Makes room for the texts, which follow the fixed fields of `Record`, and stores the message.
-// Null without memory.
+// Makes a record with room for the texts, which follow the fixed fields of `Record`, and stores the
+// message in it. Answers null without memory.
 template <typename Record>
 Record* NewRecord(const ErrorKind& kind, const ErrorLocation& at, const Failure& failure,
                   size_t text_size, uint32_t& end) {

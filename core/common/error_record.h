@@ -11,8 +11,8 @@ namespace Common {
 
 struct ErrorRecord;
 
-// How a record keeps its message and named properties. One constant table per kind of record; a
-// name is answered by exactly one of the three getters.
+// The functions by which a record keeps its message and named properties: one constant table per
+// kind of record. A name is answered by exactly one of the three getters.
 struct ErrorKind {
   void (*Free)(ErrorRecord* record);
   ErrorRecord* (*Clone)(const ErrorRecord* record);  // one holder, no cause; null without memory
@@ -23,8 +23,9 @@ struct ErrorKind {
   const char* (*ParameterNames)(const ErrorRecord* record);  // separated by commas
 };
 
-// One heap block: these fields, what the kind adds, then the texts. Texts are known by their offset
-// from the record's start, 0 for none, so that a byte copy is a whole clone. Unchanged once shared.
+// A record is one heap block: these fields, what the kind adds, then the texts. Texts are known by
+// their offset from the record's start, 0 for none, so that a byte copy is a whole clone. Once a
+// record is shared, it doesn't change any more.
 struct ErrorRecord {
   uint32_t references;  // changed atomically
   uint32_t code;        // facility in the high 16 bits
@@ -50,14 +51,14 @@ struct NamedParametersRecord : ErrorRecord {
   uint32_t names;  // separated by commas
 };
 
-// A zeroed record of `size` bytes with its common fields set, or null without memory.
+// Makes a zeroed record of `size` bytes and sets its common fields. Answers null without memory.
 ErrorRecord* NewErrorRecord(const ErrorKind& kind, const ErrorLocation& at, uint32_t code,
                             size_t size);
 
-// Stands in when no record can be made. Never freed.
+// This record stands in when none can be made. It is never freed.
 ErrorRecord* GetOutOfMemoryErrorRecord();
 
-// What `ParameterNames` lists, without empty names.
+// Answers what `ParameterNames` lists, without empty names.
 std::vector<std::string> PropertyNames(const ErrorRecord* record);
 
 template <typename Unit>

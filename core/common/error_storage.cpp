@@ -83,8 +83,8 @@ void WriteChain(Writer& out, const ErrorRecord* record) {
   }
 }
 
-// A copy for the rest of the run, one for each text: records hold plain pointers to the names of
-// files and functions.
+// Answers a copy that lasts for the rest of the run, one for each text: records hold plain pointers
+// to the names of files and functions.
 const char* InternString(const char* text) {
   static Mutex mutex;
   static std::set<std::string> texts;
@@ -103,7 +103,7 @@ class Reader {
     Skip(sizeof number);
     return true;
   }
-  // Null when the data end before the text does.
+  // Answers null when the data end before the text does.
   const char* Text() {
     const char* text = next_;
     const auto* end = static_cast<const char*>(memchr(text, 0, left_));
@@ -194,7 +194,7 @@ ErrorRecord* BuildRecord(uint32_t code, const ErrorLocation& location,
   return record;
 }
 
-// Null at the end of the chain, at damaged data and without memory.
+// Answers null at the end of the chain, at damaged data and without memory.
 ErrorRecord* ReadRecord(Reader& in) {
   uint32_t code;
   ErrorLocation location{};

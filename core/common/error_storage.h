@@ -15,11 +15,13 @@
 //
 // The place of the raise stands among the properties as "$file", "$func" and "$line".
 
-// Empty when memory is short.
+// Answers nothing when memory is short.
 std::vector<uint8_t> SerializeErrorChain(const Common::Error& error);
 
-// For a caller who has the memory already: writes what fits, answers the size of the whole.
+// Does it for a caller who has the memory already: writes what fits, and answers the size of the
+// whole.
 uint32_t SerializeErrorChainStatic(const Common::Error& error, void* buffer, uint32_t capacity);
 
-// Damaged data gives the errors that were complete before the damage, perhaps none.
+// Rebuilds a chain. Of damaged data it gives the errors that were complete before the damage,
+// perhaps none.
 Common::Error DeserializeErrorChain(const void* data, int32_t size);

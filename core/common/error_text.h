@@ -20,7 +20,8 @@ std::u16string FormatErrorChain(const Error& error);  // "Success" when there is
 
 }  // namespace Common
 
-// Where a message was logged (may be null) and how grave it is. They show in the outermost block.
+// Tells how grave a logged error is. It shows in the outermost block, as does the channel, which
+// says where the message was logged and may be null.
 enum TraceLevel : uint8_t {
   kTraceDebug = 1,
   kTraceInformation = 2,
@@ -32,10 +33,10 @@ enum TraceLevel : uint8_t {
 std::u16string FormatErrorRecordChain(const char* channel, uint8_t level,
                                       const Common::Error& error);
 
-// "0x", the location's id, and file, line and function as far as they are known.
+// Gives "0x" with the location's id, and file, line and function as far as they are known.
 std::string FormatErrorLocation(const Common::ErrorLocation& location);
 
-// The lines of a block, each with the line feed before it.
+// These give the lines of a block, each with the line feed before it.
 std::u16string FormatLine(const char* name, const std::u16string& value);
 std::u16string FormatTraceLevel(uint8_t level);
 std::u16string FormatChannel(const char* channel);

@@ -29,7 +29,8 @@ inline constexpr Failure kDecipherFailed{0x4001B, u"Error occurred while deciphe
 inline constexpr Failure kInvalidUsage{0x4001F, u"Invalid usage."};
 inline constexpr Failure kUnsupportedFileType{0x40021, u"Unsupported file type."};
 
-// For what sound data always fulfil. Callers needn't name the namespace: the location brings it.
+// Raises the failure unless something holds that holds for all sound data. Callers needn't name the
+// namespace: the location brings it.
 inline void Require(bool holds, const ErrorLocation& at, const Failure& failure = kFileCorrupted) {
   if (!holds) throw Error(at, failure);
 }

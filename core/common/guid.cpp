@@ -8,7 +8,7 @@
 
 namespace {
 
-// Where a field of the text goes and how many digits it may have.
+// Tells how many digits a field of the text may have, and whether a dash stands before it.
 struct Field {
   uint8_t digits;
   bool dash_before;
@@ -16,8 +16,8 @@ struct Field {
 constexpr Field kFields[] = {{8, false}, {4, true},  {4, true},  {2, true},  {2, false}, {2, true},
                              {2, false}, {2, false}, {2, false}, {2, false}, {2, false}};
 
-// As the C library's formatted input reads a hexadecimal field: blanks may stand before it, and it
-// may be shorter than it is wide.
+// Reads a hexadecimal field as the C library's formatted input does: blanks may stand before it,
+// and it may be shorter than it is wide.
 bool ReadField(const char*& text, uint32_t digits, uint32_t& value) {
   while (*text == ' ' || (*text >= '\t' && *text <= '\r')) ++text;
   const char* start = text;

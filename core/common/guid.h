@@ -14,11 +14,12 @@ namespace Common {
 
 bool CreateRandomGuid(efi::Guid& guid, bool strong);
 
-// Takes at least 37 bytes and answers the buffer; null stays null.
+// Writes at least 37 bytes and answers the buffer. A null buffer stays null.
 char* FormatGuid(char* buffer, const efi::Guid& guid);
 std::string GuidToString(const efi::Guid& guid);
 
-// Takes either letter case. Ignores what follows the last digit. On failure `guid` stays as it was.
+// Takes letters of either case, and ignores what follows the last digit. On failure `guid` stays as
+// it was.
 bool StringToGuid(const char* text, efi::Guid& guid);
 bool StringToGuid(const char16_t* text, efi::Guid& guid);
 

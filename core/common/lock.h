@@ -3,11 +3,8 @@
 // The system has one thread, so a mutex has nothing to do. Its users still say what they guard.
 class Mutex {
  public:
-  void Init() {}
   void Lock() {}
-  bool TryLock() { return true; }
   void Unlock() {}
-  void Destroy() {}
 };
 
 namespace Common {

@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-// The digest of RFC 1321.
+// Computes the digest of RFC 1321.
 class MD5Context {
  public:
   MD5Context();
   void Update(const void* data, uint32_t length);
-  // Nothing of the data stays behind: construct the context again before another use.
+  // Leaves nothing of the data behind, so the context must be constructed again before another use.
   void Final(uint8_t digest[16]);
 
  private:
@@ -21,6 +21,6 @@ struct MD5CryptRecord {
   uint8_t digest[16];
 };
 
-// Fills the digest of a salted password, slow to guess: the scheme of "$1$", with its result as
-// plain bytes.
+// Fills the digest of a salted password so that it's slow to guess: by the scheme of "$1$", whose
+// result it gives as plain bytes.
 void MD5Crypt(MD5CryptRecord& record, const char* password, int32_t length);

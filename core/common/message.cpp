@@ -14,21 +14,22 @@ std::u16string TrimSpaces(const std::u16string& text) {
   return text.substr(first, text.find_last_not_of(u' ') + 1 - first);
 }
 
-// What can't be read to its end counts as far as it went; an empty text as `when_empty`.
+// Reads a number. One that can't be read to its end counts as far as it went, an empty text as
+// `when_empty`.
 uint64_t Number(const std::u16string& text, uint64_t when_empty = 0) {
   uint64_t number = when_empty;
   ParseNumber(number, text.c_str(), 10);
   return number;
 }
 
-// The argument as it is.
+// Shows the argument as it is.
 class SubformatSimple : public SubformatBase {
   void Format(const std::u16string& value, std::u16string& out, const std::u16string&) override {
     out = value;
   }
 };
 
-// "hex" shows the number in hexadecimal.
+// Shows the argument as it is, or with the parameter "hex" as a hexadecimal number.
 class SubformatNumber : public SubformatBase {
   void Format(const std::u16string& value, std::u16string& out,
               const std::u16string& parameters) override {
@@ -40,7 +41,8 @@ class SubformatNumber : public SubformatBase {
   }
 };
 
-// 1536 with one decimal is "1.5 KB". Decimals are cut, not rounded.
+// Shows a number of bytes in a fitting unit, with the wanted decimals: 1536 with one is "1.5 KB".
+// Decimals are cut, not rounded.
 class SubformatBytesize : public SubformatBase {
   void Format(const std::u16string& value, std::u16string& out,
               const std::u16string& parameters) override {
@@ -75,8 +77,9 @@ class SubformatCurrency : public SubformatBase {
   }
 };
 
-// The text of the first case that fits the number: "0#none|1#one|1<many". "#" stands for equal, "<"
-// for greater than the case's number, ">" for less. Between two U+F800 every character is text.
+// Shows the text of the first case that fits the number: "0#none|1#one|1<many". "#" stands for
+// equal, "<" for greater than the case's number, ">" for less. Between two U+F800 every character
+// is text.
 class SubformatChoice : public SubformatBase {
   void Format(const std::u16string& value, std::u16string& out,
               const std::u16string& cases) override {
@@ -127,8 +130,8 @@ class SubformatChoice : public SubformatBase {
   }
 };
 
-// The field behind the separator at `position`, which moves to the next separator, or to npos when
-// the text ends first. Braces within a field come in pairs.
+// Answers the field behind the separator at `position`, which moves to the next separator, or to
+// npos when the text ends first. Braces within a field come in pairs.
 std::u16string NextField(const std::u16string& text, size_t& position) {
   if (text[position] == u'}') return {};
   const size_t start = position + 1;

@@ -32,7 +32,8 @@ class FormatMessage : public std::u16string {
   // Fills every place of the next number. What doesn't read as a place stays in the text.
   void Arg(const std::u16string& value);
 
-  // Beside "simple", "choice", "number", "bytesize" and "currency"; see message.cpp for these.
+  // Adds a form beside "simple", "choice", "number", "bytesize" and "currency", which message.cpp
+  // describes.
   void RegisterSubformat(const std::u16string& name, std::unique_ptr<SubformatBase> subformat);
 
  private:

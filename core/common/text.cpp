@@ -13,7 +13,7 @@ constexpr bool IsLowSurrogate(char16_t unit) {
   return (unit & 0xFC00) == 0xDC00;
 }
 
-// The bytes behind a lead byte, 0 when it is none.
+// Answers how many bytes follow a lead byte, 0 when it is none.
 constexpr uint32_t ContinuationCount(uint8_t lead) {
   if ((lead & 0xE0) == 0xC0) return 1;
   if ((lead & 0xF0) == 0xE0) return 2;

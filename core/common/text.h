@@ -8,7 +8,7 @@ namespace efi {
 struct UnicodeCollation;
 }
 
-// Numbers as text in buffers of the caller. The flags add up.
+// These write numbers as text into buffers of the caller. The flags add up.
 enum NumberFormat : uint32_t {
   kFillWithSpaces = 0x01,   // decimal: a space for each leading zero, so the number stands right
   kClearWithSpaces = 0x02,  // decimal: the whole field is set to spaces first
@@ -34,12 +34,12 @@ std::string FormatHex64(uint64_t number);       // 0x2a
 std::string FormatSigned64(int64_t number);     // -0x2a
 std::string FormatUnsigned64(uint64_t number);  // 42
 
-// Base 10 takes "42", "0x2A" and "2Ah", base 16 only plain digits; spaces may stand on both sides.
-// On failure `out` holds the number before the first wrong character; empty text in base 10 leaves
-// it as it was.
+// Reads a number. Base 10 takes "42", "0x2A" and "2Ah", base 16 only plain digits; spaces may stand
+// on both sides. On failure `out` holds the number before the first wrong character; empty text in
+// base 10 leaves it as it was.
 bool ParseNumber(uint64_t& out, const char16_t* text, uint32_t base);
 
-// The value of a digit, letters counting from 10 in either case; 255 for anything else.
+// Answers the value of a digit, letters counting from 10 in either case, and 255 for anything else.
 constexpr uint8_t DigitValue(char16_t c) {
   if (c >= '0' && c <= '9') return uint8_t(c - '0');
   if (c >= 'A' && c <= 'Z') return uint8_t(c - 'A' + 10);
@@ -47,14 +47,16 @@ constexpr uint8_t DigitValue(char16_t c) {
   return 255;
 }
 
-// Converts text between the two widths without decoding it: the low byte of each unit, and back.
+// These convert text between the two widths without decoding it: they keep the low byte of each
+// unit, or make each byte a unit.
 std::string WideToNarrow(std::u16string_view text);
 std::u16string WidenBytes(std::string_view text);
 
-// The firmware's tables for letter case and short file names, or null. Asked for once.
+// Answers the firmware's tables for letter case and short file names, or null. It asks for them
+// once.
 efi::UnicodeCollation* GetUnicodeCollation();
 
-// False, with `out` empty, when a unit isn't ASCII.
+// Answers false, with `out` empty, when a unit isn't ASCII.
 bool Utf16ToAscii(std::string& out, const char16_t* text, uint32_t count);
 
 // All conversions end at the count or at a terminator, whichever comes first, and replace `out`.
@@ -65,11 +67,11 @@ inline constexpr uint32_t kUpToTerminator = 0xFFFFFFFF;
 // Lone surrogates become three bytes each, which Utf8ToUtf16 takes back: names on disks hold them.
 void Utf16ToUtf8(std::string& out, const char16_t* text, uint32_t count = kUpToTerminator);
 
-// False when something wasn't well-formed; `out` then has U+FFFD in its place.
+// Answers false when something wasn't well-formed; `out` then has U+FFFD in its place.
 bool Utf8ToUtf16(std::u16string& out, const char* text, uint32_t count = kUpToTerminator);
 
-// Short file names in the firmware's 8-bit code page. False, with `out` empty, for a character that
-// it lacks. Without the firmware's tables only ASCII passes.
+// These convert short file names from and to the firmware's 8-bit code page. They answer false,
+// with `out` empty, for a character that it lacks. Without the firmware's tables only ASCII passes.
 bool UnicodeToFat(std::string& out, const char16_t* name, uint32_t count = kUpToTerminator);
 bool FatToUnicode(std::u16string& out, const char* name, uint32_t count = kUpToTerminator);
 

@@ -31,7 +31,7 @@ class BlockDevice : public SimpleDisk {
   BlockDevice(efi::Handle handle, Common::Error& error);
   ~BlockDevice() override;
 
-  // One request to the firmware each. Above 4 GiB nothing moves: 0x10D004 "An invalid buffer
+  // Makes one request to the firmware. Above 4 GiB nothing moves: 0x10D004 "An invalid buffer
   // size.".
   Common::Error IoOp(uint32_t operation, uint64_t first_block, void* buffer, uint64_t block_count,
                      uint32_t extra = 0) override;

@@ -8,7 +8,8 @@ namespace Fdisk {
 
 bool IsKnownDevicePathNode(uint8_t type, uint8_t subtype);
 
-// Such as "MEDIA" and "HDD". For an unknown kind false, with both texts empty.
+// Gives names such as "MEDIA" and "HDD". For an unknown kind it answers false, with both texts
+// empty.
 bool GetDevicePathNodeNames(uint8_t type, uint8_t subtype, std::string& category,
                             std::string& name);
 

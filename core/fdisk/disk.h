@@ -6,7 +6,7 @@
 
 namespace Fdisk {
 
-// What partitioning tools expect of a disk; no disk has had one for decades.
+// Partitioning tools expect this of a disk; no disk has had one for decades.
 struct DiskGeometry {
   uint8_t sectors_per_track;
   uint8_t last_head;

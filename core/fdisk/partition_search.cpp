@@ -12,9 +12,9 @@ namespace {
 
 constexpr Common::SourceFile kHere{0x0EC492506F42E466, "core/fdisk/volume_efi"};
 
-// Calls `visit` with each node before the one that ends the path. False without a path, as of a
-// device that has just gone, and for one that isn't a path: a node can't be shorter than its own
-// header.
+// Calls `visit` with each node before the one that ends the path. Answers false without a path, as
+// of a device that has just gone, and for one that isn't a path: a node can't be shorter than its
+// own header.
 template <class Visit>
 bool WalkNodes(const efi::DevicePath* node, Visit visit) {
   if (!node) return false;
@@ -27,7 +27,7 @@ bool WalkNodes(const efi::DevicePath* node, Visit visit) {
   return true;
 }
 
-// The node as a partition's, or null.
+// Answers the node as a partition's, or null.
 const efi::HardDriveNode* AsPartition(const efi::DevicePath& node) {
   const bool matches = node.Type == efi::kMediaNode && node.SubType == efi::kHardDriveSubType &&
                        node.Length >= sizeof(efi::HardDriveNode);
@@ -41,7 +41,7 @@ const efi::DevicePath* GetDevicePath(efi::Handle handle) {
   return status == efi::kSuccess ? static_cast<efi::DevicePath*>(path) : nullptr;
 }
 
-// Whether the handle is a partition, or a whole disk with a medium protocol.
+// Tells whether the handle is a partition, or a whole disk with a medium protocol.
 bool IsBlockDevice(efi::Handle handle) {
   const efi::DevicePath* path = GetDevicePath(handle);
   const efi::DevicePath* last = path;  // of an empty path, the node that ends it
@@ -56,7 +56,7 @@ bool IsBlockDevice(efi::Handle handle) {
   return true;
 }
 
-// All that have a device path, in the firmware's order.
+// Finds all devices that have a device path, in the firmware's order.
 efi::Status FindDevices(std::vector<efi::Handle>& devices) {
   efi::Uintn size = 0;
   efi::Status status;
@@ -134,5 +134,5 @@ Common::Error OpenVolumeByGuid(const efi::Guid& guid, std::unique_ptr<Fdisk::Sim
       if (found) return OpenDevice(device, disk);
     }
   }
-  return Common::Error(kHere.Stored(115), 0x10D00E, u"Failed to find.");
+  return Fdisk::StatusError(kHere.Stored(115), efi::kNotFound);
 }

@@ -10,9 +10,10 @@
 
 Common::Error SbGetVolumeCnt(uint32_t& count);
 
-// Counts from 1.
+// Opens a disk or a partition by its number, which counts from 1.
 Common::Error SbOpenVolume(uint32_t index, std::unique_ptr<Fdisk::SimpleDisk>& disk);
 
-// The partition that bears this GUID in its GPT. 0x10D00E "Failed to find." when none does.
+// Opens the partition that bears this GUID in its GPT. Answers 0x10D00E "Failed to find." when none
+// does.
 Common::Error OpenVolumeByGuid(const efi::Guid& partition,
                                std::unique_ptr<Fdisk::SimpleDisk>& disk);

@@ -16,7 +16,8 @@ class ChangeBlockTracker {
 // returning an error; arguments that receive something stay as they were then.
 class SnapshotVolume : public SimpleDisk, public ChangeBlockTracker {
  public:
-  // Of what lies behind the first sectors of a volume, in its file system's blocks.
+  // Makes a snapshot of what lies behind the first sectors of a volume, in its file system's
+  // blocks.
   virtual Common::Error CreateSnapshot(uint32_t first_sectors, uint32_t sectors_per_block,
                                        uint64_t block_count, uint32_t argument) = 0;
   // Writes the names of the files that were open when the snapshot was made.

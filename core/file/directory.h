@@ -18,7 +18,7 @@ class file_identifier {
   virtual uint32_t Size() const = 0;         // of the bytes
 };
 
-// First arguments that tell the ways to open a file apart: without one, a file is opened for
+// These first arguments tell the ways to open a file apart: without one, a file is opened for
 // reading. `shareWrite` lets others write the file while it is open.
 struct writing {};
 struct updating {};  // reading and writing
@@ -37,7 +37,7 @@ class i_dir : public virtual file_object {
   virtual i_dir* OpenParentDir(const char16_t** path) = 0;
   virtual i_dir* OpenSelf() { return nullptr; }
   virtual i_dir* OpenSpecialDir();
-  // A cursor over every entry, or on the entry named.
+  // Gives a cursor over every entry, or one that stands on the entry named.
   virtual iterator* GetIterator() = 0;
   virtual iterator* GetIterator(const char16_t* name) = 0;
   virtual iterator* GetIterator(const file_identifier* id) = 0;

@@ -13,8 +13,9 @@ bool IsDirectoryLink(uint32_t type) {
   return type == kMountPoint || type == kDirectoryLink;
 }
 
-// Depth first, with a list of its own in place of recursion: a tree may be deeper than the stack.
-// An entry goes while a cursor stands on it, since not every name can be spelled in a path.
+// Removes a tree depth first, with a list of its own in place of recursion: a tree may be deeper
+// than the stack. An entry goes while a cursor stands on it, since not every name can be spelled in
+// a path.
 class TreeRemoval {
  public:
   void Empty(rio_dir* root) {
@@ -43,7 +44,7 @@ class TreeRemoval {
     std::unique_ptr<i_dir::iterator> entry;
   };
 
-  // False when it can't be listed.
+  // Answers false when the directory can't be listed.
   bool Enter(rio_dir* directory, std::unique_ptr<rio_dir> owner) {
     std::unique_ptr<i_dir::iterator> entry(directory->GetIterator());
     if (!entry) {
@@ -119,7 +120,7 @@ Common::Error CreateDirectoryWithParents(rio_dir* directory) {
     }
   }
 
-  // Up to the first ancestor that is there or can be made, then down again.
+  // The way leads up to the first ancestor that is there or can be made, then down again.
   std::vector<std::unique_ptr<rio_dir>> parents;
   Common::Error error = Create(directory);
   while (error.Code() != 0) {

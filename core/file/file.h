@@ -8,7 +8,7 @@
 // takes the error out, later operations do nothing. So a caller can issue a whole sequence of
 // operations and look at the outcome once.
 
-// First field of every request record that IOCTL takes. The rest belongs to the request.
+// The first field of every request record that IOCTL takes. The rest belongs to the request.
 struct ioctl_request {
   uint32_t code;
 };
@@ -19,7 +19,7 @@ constexpr uint32_t RequestCode(const char (&text)[5]) {
          uint32_t(uint8_t(text[3])) << 24;
 }
 
-// Base of streams, directories and cursors: holds the pending error.
+// The base of streams, directories and cursors. It holds the pending error.
 class file_object {
  public:
   file_object() = default;
@@ -34,8 +34,7 @@ class file_object {
   Common::Error TakeError();
 
  protected:
-  // What an operation that a class doesn't offer answers: kNotSupported, unless an error is
-  // pending.
+  // Answers for an operation that a class doesn't offer: kNotSupported, unless an error is pending.
   void FailUnsupported(const Common::ErrorLocation& at);
 
   Common::Error lastError;
@@ -63,7 +62,7 @@ class i_file : public virtual file_object {
   // Delivers less than `count` only at the end of the data or on a failure. With an error pending
   // `got` stays as it was: set it to 0 before the call.
   virtual void Read(void* to, uint32_t count, uint32_t* got) = 0;
-  // All of `count`, or an error (kEndOfFile at the end of the data).
+  // Delivers all of `count`, or sets an error (kEndOfFile at the end of the data).
   void Read(void* to, uint32_t count);
 };
 
@@ -72,7 +71,7 @@ class o_file : public virtual file_object {
   // Takes less than `count` only when the medium is full or on a failure.
   virtual void Write(const void* from, uint32_t count, uint32_t* written) = 0;
   virtual void Flush() {}
-  // All of `count`, or an error (kDiskFull when the medium is full).
+  // Takes all of `count`, or sets an error (kDiskFull when the medium is full).
   void Write(const void* from, uint32_t count);
 };
 

@@ -13,7 +13,8 @@ constexpr Common::SourceFile kHere{0xD8BDB43188BB211E, "core/file/gzipfile"};
 
 constexpr uint32_t kWindowSize = 32768;  // how far back packed data can refer
 
-// Moves the inner stream's errors to itself, where the caller looks for them.
+// Continues the old member. It moves the inner stream's errors to itself, where the caller looks
+// for them.
 class GzipAppender : public o_file {
  public:
   explicit GzipAppender(o_file* inner) : inner_(inner) {}

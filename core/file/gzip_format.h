@@ -13,7 +13,7 @@ struct GzipHeader {
 };
 static_assert(sizeof(GzipHeader) == 10);
 
-// Flags for optional fields, which follow the header in this order: extra field, name, comment,
+// The flags for optional fields, which follow the header in this order: extra field, name, comment,
 // checksum.
 inline constexpr uint8_t kGzipHeaderChecksum = 0x02;
 inline constexpr uint8_t kGzipExtraField = 0x04;

@@ -17,7 +17,7 @@ struct BufferedPipe {
       : input(from), output(to), buffer(new uint8_t[kSize]), cursor(buffer.get()) {}
 
   uint32_t Refill();  // when count is 0; answers the new count, 0 at the end of the input
-  void Readmore();    // the same, but the end of the input is a failure
+  void Readmore();    // as Refill, but the end of the input is a failure
 
   // Uses the next bytes up.
   template <typename Value>
@@ -48,7 +48,7 @@ class Inflater {
   Inflater(const Inflater&) = delete;
   Inflater& operator=(const Inflater&) = delete;
 
-  // One call of zlib's inflate. At least one byte of input is at hand.
+  // Calls zlib's inflate once. At least one byte of input is at hand.
   int Inflate(BufferedPipe& pipe, void* to, uint32_t room, int flush);
 
   uint32_t Room() const { return stream_.avail_out; }  // left by the last call

@@ -6,7 +6,8 @@
 #include <new>
 #include <string>
 
-// One heap block: these fields, the rest of the name with its terminator, then the bytes.
+// A record is one heap block: these fields, the rest of the name with its terminator, then the
+// bytes.
 struct the_identifier::Record {
   uint32_t references;  // changed atomically
   const void* data;

@@ -5,6 +5,6 @@
 #include "core/common/error.h"
 #include "core/file/file.h"
 
-// The MD5 digest of what the stream still holds, read in pieces of `buffer_size` bytes. On failure
-// `digest` stays as it was.
+// Computes the MD5 digest of what the stream still holds, which it reads in pieces of `buffer_size`
+// bytes. On failure `digest` stays as it was.
 Common::Error CalcMD5File(i_file* file, uint8_t digest[16], uint32_t buffer_size);

@@ -27,7 +27,7 @@ std::u16string DriveRoot(char16_t letter) {
   return {ToUpper(letter), u':', u'\\'};
 }
 
-// Unit `i`, or 0 behind the end.
+// Answers the unit `i`, or 0 behind the end.
 char16_t At(std::u16string_view text, size_t i) {
   return i < text.size() ? text[i] : u'\0';
 }

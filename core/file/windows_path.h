@@ -6,9 +6,10 @@
 // "\\server\share\" or "\\?\", has backslashes only and ends with one. The empty path is the place
 // above all roots.
 
-// Reads `path`, in which both slashes separate, against the directory `base`. False, with `out`
-// unchanged, for a path that can't be one.
+// Reads `path`, in which both slashes separate, against the directory `base`. Answers false, with
+// `out` unchanged, for a path that can't be one.
 bool ResolveWindowsPath(const std::u16string& base, std::u16string& out, const char16_t* path);
 
-// A single name; in drive mode a drive such as "C:" instead.
+// Tells whether an entry may have this name. With `drive` the name must be that of a drive, such as
+// "C:".
 bool IsValidWindowsFileName(const char16_t* name, bool drive);

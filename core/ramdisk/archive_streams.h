@@ -5,11 +5,11 @@
 
 #include "core/file/file.h"
 
-// Streams over other streams, for reading an archive strictly in order. The other streams stay
-// their owners'; their errors move here.
+// These streams stand over other streams, for reading an archive strictly in order. The other
+// streams stay their owners'; their errors move here.
 namespace LinuxEx {
 
-// Can look for the next byte that isn't zero and still deliver it.
+// Reads another stream, and can look for its next byte that isn't zero and still deliver it.
 class SkipableIFile : public i_file {
  public:
   explicit SkipableIFile(i_file* input) : input_(input) {}
@@ -22,7 +22,7 @@ class SkipableIFile : public i_file {
   std::optional<char> pushed_back_;
 };
 
-// Ends after so many bytes.
+// Reads another stream, and ends after so many bytes.
 class SizeLimitedIFile : public i_file {
  public:
   SizeLimitedIFile(i_file* input, uint64_t limit) : input_(input), left_(limit) {}

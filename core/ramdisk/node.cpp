@@ -57,6 +57,8 @@ bool operator>>(i_file& input, Node& node) {
   node.link_count = hex2byte(header.link_count);
   node.mtime = hex2byte(header.mtime);
   node.size = hex2byte(header.size);
+  node.device.assign(header.device_major.digits, sizeof(HexNumber));
+  node.device.append(header.device_minor.digits, sizeof(HexNumber));
   node.rdev_major = hex2byte(header.rdev_major);
   node.rdev_minor = hex2byte(header.rdev_minor);
 

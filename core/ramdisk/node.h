@@ -19,8 +19,8 @@ enum class NodeType {
 
 // A member of a RAM-disk archive. Its data follow it in the archive.
 struct Node {
-  uint32_t inode = 0;
-  uint32_t mode = 0;  // permissions only
+  uint32_t inode = 0;  // one number on one device is one file, by however many names
+  uint32_t mode = 0;   // permissions only
   uint32_t uid = 0;
   uint32_t gid = 0;
   uint32_t link_count = 1;
@@ -30,9 +30,10 @@ struct Node {
   uint32_t size = 0;
   std::string name = {};
   NodeType type = NodeType::Unknown;
+  std::string device = {};  // as the archive spells its number; in written members it's 0
 };
 
-// Reads the next member up to its data. False at the end of the input; a failure is thrown.
+// Reads the next member up to its data. Answers false at the end of the input; a failure is thrown.
 bool operator>>(i_file& input, Node& node);
 
 // Writes the member up to its data. A failure is thrown.

@@ -32,7 +32,7 @@ static_assert(sizeof(NodeHeader) == 110);
 inline constexpr std::string_view kNodeMagic = "070701";
 inline constexpr std::string_view kTrailerName = "TRAILER!!!";  // the member that ends an archive
 
-// The number of zeros behind so many bytes.
+// Answers how many zeros follow so many bytes.
 constexpr uint32_t FillSize(uint32_t size) {
   return -size % 4;
 }

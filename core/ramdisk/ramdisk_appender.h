@@ -32,9 +32,10 @@ class RamdiskAppender {
   RamdiskAppender(o_file* output, bool executable) : output_(output), executable_(executable) {}
 
   bool IsScheduled(const std::string& name) const { return entries_.contains(name); }
-  // The output has this directory, or a link to one: it needn't be added for what lies below.
+  // Tells that the output has this directory, or a link to one: it needn't be added for what lies
+  // below.
   void AddPresentDirectory(const std::string& name) { present_directories_.insert(name); }
-  // Ends the data of a member of this size.
+  // Writes the zeros behind the data of a member of this size.
   void WriteFill(uint32_t size);
 
   o_file* const output_;

@@ -103,12 +103,21 @@ void RamdiskProcessor::ProcessNode(Node node) {
   if (input_.HasError()) throw input_.TakeError();
 }
 
-// The members to write now, the last one with the data of this one. An archive tells the data of a
-// file with several names only once, mostly with the last, which may not be copied. So its names
-// wait for them.
+// The copy tells of no devices, and joins archives that know nothing of each other. So a file keeps
+// its inode number there only if no other one has it.
+uint32_t RamdiskProcessor::GetNumberInCopy(const Node& node) {
+  const auto [file, is_new] = numbers_.try_emplace({node.device, node.inode}, node.inode);
+  if (is_new) {
+    while (!taken_numbers_.insert(file->second).second) file->second = next_number_++;
+  }
+  return file->second;
+}
+
+// Answers the members to write now, the last one with the data of this one. An archive tells the
+// data of a file with several names only once, mostly with the last, which may not be copied. So
+// its names wait for them.
 std::vector<Node> RamdiskProcessor::FindCopies(Node node) {
-  node.inode += inodes_before_;
-  last_inode_ = std::max(last_inode_, node.inode);
+  node.inode = GetNumberInCopy(node);
   const bool copied = IsCopied(node.name);
   if (copied && (node.type == NodeType::Directory || node.type == NodeType::SymLink)) {
     AddPresentDirectory(node.name);
@@ -128,7 +137,7 @@ void RamdiskProcessor::EndArchive() {
     for (const Node& name : names) output_ << name;
   }
   waiting_names_.clear();
-  inodes_before_ = last_inode_;
+  numbers_.clear();
 }
 
 void RamdiskProcessor::SeekToNextHeader() {

@@ -29,7 +29,7 @@ class RamdiskProcessor : public RamdiskAppender {
 
   // These hold for the next `Commit` only.
   void Remove(const char* pattern);
-  void Keep(const char* pattern);  // even if it was removed
+  void Keep(const char* pattern);  // what it matches stays even if it's removed
   void Extract(const char* path, ro_file* target);
 
   void Commit(bool add_intermediate_directories, bool write_trailer) override;
@@ -39,6 +39,7 @@ class RamdiskProcessor : public RamdiskAppender {
       : RamdiskAppender(output, executable), input_(input), has_input_(input) {}
 
   void ProcessNode(Node node);
+  uint32_t GetNumberInCopy(const Node& node);
   std::vector<Node> FindCopies(Node node);
   void EndArchive();
   void SeekToNextHeader();
@@ -50,9 +51,10 @@ class RamdiskProcessor : public RamdiskAppender {
   std::set<std::string> removed_;
   std::set<std::string> kept_;
   std::map<std::string, ro_file*> extracted_;
-  std::map<uint32_t, std::vector<Node>> waiting_names_;  // by inode, of files with several
-  uint32_t inodes_before_ = 0;                           // the highest one of earlier archives
-  uint32_t last_inode_ = 0;
+  std::map<std::pair<std::string, uint32_t>, uint32_t> numbers_;  // by device and inode number
+  std::set<uint32_t> taken_numbers_;                              // also by earlier archives
+  uint32_t next_number_ = 1;
+  std::map<uint32_t, std::vector<Node>> waiting_names_;  // by number, of files with several
 };
 
 }  // namespace LinuxEx

@@ -9,7 +9,7 @@
 
 namespace resizer {
 
-// Bytes whose start is aligned, which a disk wants, and which can grow later.
+// Holds bytes whose start is aligned, which a disk wants, and which can grow later.
 class AlignedBuffer {
  public:
   AlignedBuffer(uint32_t size, uint32_t alignment)  // a power of two

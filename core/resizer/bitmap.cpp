@@ -15,7 +15,7 @@ uint32_t StorageSize(uint32_t bits) {
 }
 
 [[noreturn]] void InvalidBitmapIndex() {
-  throw Common::Error(kHere.At(), kInternalError, "Internal error: invalid bitmap index");
+  throw Common::Error(kHere.At(), kInternalError.code, "Internal error: invalid bitmap index");
 }
 
 }  // namespace

@@ -8,10 +8,10 @@ namespace resizer {
 
 // Bits lie here as file systems keep them: bit 0 is the lowest of the first byte.
 
-// Those from `from` to before `to`.
+// Sets or clears the bits from `from` to before `to`.
 void SetBits(uint8_t* bits, uint32_t from, uint32_t to, bool value);
 
-// An index without a bit raises 0x70001.
+// A row of bits that owns its storage. An index without a bit raises 0x70001.
 class Bitmap {
  public:
   Bitmap() = default;
@@ -24,10 +24,10 @@ class Bitmap {
   uint8_t* Data() { return storage_.get(); }
   const uint8_t* Data() const { return storage_.get(); }
 
-  // All bits become 0. There are whole 32-bit words of storage, and at least `minimum_bytes`, of
-  // which those behind the bits hold anything.
+  // Gives the bitmap so many bits, all 0. There are whole 32-bit words of storage, and at least
+  // `minimum_bytes`, of which those behind the bits hold anything.
   void Resize(uint32_t bits, uint32_t minimum_bytes = 0);
-  // Storage to be filled, but no bits.
+  // Gives the bitmap storage to be filled, but no bits.
   void Allocate(uint32_t bytes);
 
   bool Test(uint32_t index) const;

@@ -24,7 +24,7 @@ const char* GetTypeName(uint32_t type) {
 SetDrive::SetDrive(Drive& drive, Fdisk::SimpleDisk* disk)
     : drive_(drive), disk_(drive.disk), start_(drive.start), sectors_(drive.sectors) {
   if (!disk) {
-    throw Common::Error(kHere.At(), kInternalError, "Internal error: drive not specified");
+    throw Common::Error(kHere.At(), kInternalError.code, "Internal error: drive not specified");
   }
   drive.disk = disk;
   drive.start = 0;

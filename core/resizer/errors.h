@@ -8,6 +8,8 @@
 // Failures of the resize engine. Their codes are 0x70000 and a number.
 namespace resizer {
 
+// A mistake of the caller, which comes with a text of its own each time.
+inline constexpr Common::Failure kInternalError{0x70001, nullptr};
 inline constexpr Common::Failure kNotEnoughMemory{0x70002, u"Not enough memory."};
 inline constexpr Common::Failure kReadFailed{0x70003, u"Read error."};
 inline constexpr Common::Failure kWriteFailed{0x70004, u"Write error."};
@@ -21,13 +23,11 @@ inline constexpr Common::Failure kLimitOf32Bit{0x70026,
                                                u"File system is too large for 32-bit version."};
 inline constexpr Common::Failure kSectorSizeMismatch{0x7002D, u"Sector size mismatch."};
 
-// The error with the number; success for 0, and an internal error for a number without a text.
+// Gives the error with the number: success for 0, and an internal error for a number without a
+// text.
 Common::Error DecodeResizerError(uint32_t number);
 
-// Internal errors are mistakes of a caller.
-constexpr uint32_t kInternalError = 0x70001;
-
-// Kinds of failures that callers tell apart by type.
+// Callers tell these kinds of failures apart by type.
 
 struct NotEnoughMemory : Common::Error {
   explicit NotEnoughMemory(const Common::ErrorLocation& at) : Error(at, kNotEnoughMemory) {}
@@ -61,10 +61,11 @@ struct ErrorInSuperblock : Common::Error {
   uint32_t file_system_type = 0;
 };
 
-// As a `size_t`, unless that can't tell it: then nobody has so much memory, and it's raised.
+// Answers the size as a `size_t`. When that can't tell it, nobody has so much memory, and it's
+// raised.
 size_t CheckMemorySize(uint64_t size, const Common::ErrorLocation& at);
 
-// "Sector size mismatch.", with the name of the file system's type.
+// Gives "Sector size mismatch.", with the name of the file system's type.
 Common::Error CreateSectorSizeMismatch(const Common::ErrorLocation& at, uint32_t source_size,
                                        uint32_t target_size, uint32_t file_system_type);
 

@@ -18,10 +18,10 @@ constexpr char kNoSource[] = "Internal error: source drive not specified";
 constexpr char kNoDestination[] = "Internal error: destination drive not specified";
 constexpr char kNoFilter[] = "Internal error: file filter not specified";
 
-// What a caller must give for the operations that he asks for.
+// Checks that a caller gave what the operations need that he asks for.
 template <class Value>
 Value& Need(Value* value, const char* message, const char* function = __builtin_FUNCTION()) {
-  if (!value) throw Common::Error(kHere.At(function), kInternalError, message);
+  if (!value) throw Common::Error(kHere.At(function), kInternalError.code, message);
   return *value;
 }
 
@@ -44,7 +44,7 @@ ProcessorPtr InitSourceFSProcessor(const Drive& drive, uint32_t type) {
   return processor;
 }
 
-// The types of the mask that have a processor, without `type` itself.
+// Answers the types of the mask that have a processor, without `type` itself.
 uint32_t OtherCandidates(uint32_t mask, uint32_t type) {
   mask &= ~(1u << type % 32);
   for (uint32_t i = 1; i < kTypeCount; ++i) {
@@ -53,7 +53,7 @@ uint32_t OtherCandidates(uint32_t mask, uint32_t type) {
   return mask & ((1u << kTypeCount) - 1) & ~1u;
 }
 
-// The drive's own type first, then the others that may be tried.
+// Tries the drive's own type first, then the others that may be tried.
 ProcessorPtr DetectSourceFSProcessor(const Drive& drive) {
   const uint32_t candidates = OtherCandidates(drive.type_mask, drive.type);
   if (candidates == 0) return InitSourceFSProcessor(drive, drive.type);
@@ -73,7 +73,7 @@ ProcessorPtr DetectSourceFSProcessor(const Drive& drive) {
   throw InvalidFileSystem(kHere.At());
 }
 
-// What a snapshot of the volume may leave out.
+// Answers how many sectors a snapshot of the volume may leave out.
 uint32_t SectorsBeforeData(const Drive& drive) {
   constexpr uint32_t kFat16 = 14, kFat32 = 15, kExFat = 16;
   uint32_t sectors = 0;
@@ -154,8 +154,8 @@ ProcessorPtr LoadSource(const Request& request) {
   return processor;
 }
 
-// A failure after the first write leaves the partition neither old nor new, which the caller must
-// know.
+// Notes a failure after the first write: it leaves the partition neither old nor new, which the
+// caller must know.
 template <class Change>
 void ChangeInPlace(const FSProcessor& changed, uint8_t* modified, Change&& change) {
   try {

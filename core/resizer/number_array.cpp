@@ -33,7 +33,7 @@ void NumberArray::Reset(uint32_t count, uint32_t largest_value) {
 
 void NumberArray::Shrink(uint32_t count) {
   if (count > count_) {
-    throw Common::Error(kHere.At(), kInternalError,
+    throw Common::Error(kHere.At(), kInternalError.code,
                         "Internal error: NumberArray::Shrink only shrinks");
   }
   count_ = count;
@@ -60,13 +60,13 @@ void NumberArray::Set(uint32_t index, uint32_t value) {
 }
 
 void NumberArray::InvalidIndexInGet() const {
-  throw Common::Error(kHere.At(), kInternalError,
+  throw Common::Error(kHere.At(), kInternalError.code,
                       count_ ? "Internal error: invalid array index to get"
                              : "Internal error: attempt to get element from empty array");
 }
 
 void NumberArray::InvalidIndexInSet() const {
-  throw Common::Error(kHere.At(), kInternalError,
+  throw Common::Error(kHere.At(), kInternalError.code,
                       count_ ? "Internal error: invalid array index to set"
                              : "Internal error: attempt to set element in empty array");
 }

@@ -11,7 +11,7 @@ namespace {
 constexpr Common::SourceFile kHere{"core/resizer/generic/fs"};
 
 [[noreturn]] void RaiseInternal(const char* message, const char* function = __builtin_FUNCTION()) {
-  throw Common::Error(kHere.At(function), kInternalError, message);
+  throw Common::Error(kHere.At(function), kInternalError.code, message);
 }
 
 }  // namespace
@@ -108,7 +108,7 @@ void FSProcessor::SaveInformation(Drive& drive) {
 void FSProcessor::CheckTransfer(uint64_t sector, uint32_t count, const void* buffer,
                                 bool write) const {
   const char* const function = write ? "Write" : "Read";
-  // Loading a description places nothing.
+  // Only a description was loaded, so there is no place to read or write.
   if (!disk_) RaiseInternal("Internal error: drive not specified", function);
   if (count > file_system_sectors_ || sector > file_system_sectors_ - count) {
     RaiseInternal(write ? "Internal error: attempt to write outside partition"

@@ -25,12 +25,12 @@ struct TargetFormat {
   uint64_t* progress_accumulator = nullptr;
 };
 
-// Base of what the engine knows of one kind of file system: it plans, formats, copies and analyses
-// a partition. Execute (request.h) makes processors and calls them in a fixed order. This base
-// moves sectors within the partition, and keeps the description.
+// The base of what the engine knows of one kind of file system: it plans, formats, copies and
+// analyses a partition. Execute (request.h) makes processors and calls them in a fixed order. This
+// base moves sectors within the partition, and keeps the description.
 //
-// Failures are thrown. What a processor doesn't override of the operations that have an answer here
-// refuses, or does nothing where that is an answer.
+// Failures are thrown. An operation that a processor doesn't override does nothing where that is an
+// answer, and else refuses.
 class FSProcessor {
  public:
   FSProcessor();
@@ -46,22 +46,23 @@ class FSProcessor {
   virtual void PlanLayout(const TargetFormat& target, FSProcessor* source) = 0;
   virtual void CopyFrom(FSProcessor& source) = 0;
   virtual void Format() = 0;
-  // One that GetFilterBitmap of such a processor made for the same volume. The analysis and a copy
-  // then count only the files that passed.
+  // Takes a bitmap that GetFilterBitmap of such a processor made for the same volume. The analysis
+  // and a copy then count only the files that passed.
   virtual void SetFileFilterBitmap(const Bitmap& filter);
   virtual void ApplyTargetFormat(const TargetFormat&) {}
   virtual void SaveInformation(Drive& drive);
   virtual void LoadInformation(const Drive& drive);
   virtual void SetVolumeLabel(const LabelParameters& label);
-  // One bit for each block of the file system (not each sector), set for those in use. Here and
-  // below the processor gives a bitmap its size.
+  // Sets one bit for each block of the file system (not each sector) that is in use. Here and below
+  // the processor gives a bitmap its size.
   virtual void GetBitmap(Bitmap& bitmap) = 0;
   virtual void GetSnapshotBitmap(Bitmap& bitmap) { GetBitmap(bitmap); }
-  // The volume as it will be once its journal is written home. Null: no need, or no journal.
+  // Answers the volume as it will be once its journal is written home, or null: there is no need,
+  // or no journal.
   virtual std::unique_ptr<Fdisk::SimpleDisk> GetOverlayDisk() { return nullptr; }
-  // What a caller keeps to find out later what has changed, and numbers that go with GetBitmap. The
-  // engine only hands them on: what is in them is between the file system and a caller who knows
-  // it. A bitmap that he doesn't want is null.
+  // These give a caller what he keeps to find out later what has changed, and numbers that go with
+  // GetBitmap. The engine only hands them on: what is in them is between the file system and a
+  // caller who knows it. A bitmap that he doesn't want is null.
   virtual void GetIncrementalHash(Bitmap* first, Bitmap* second, Bitmap* third);
   virtual void GetFSBitmaps(Bitmap* first, Bitmap* second);
   virtual void GetNumberArray(NumberArray& numbers) { numbers.Reset(1, 0); }
@@ -69,7 +70,7 @@ class FSProcessor {
   virtual void GetFilterBitmap(Bitmap* bitmap);  // for SetFileFilterBitmap, after the walk
   virtual void SetFlag(uint8_t) {}  // the request's, before the analysis whose bitmap is wanted
 
-  // Where the partition lies. Without a disk the processor only plans.
+  // Tells where the partition lies. Without a disk the processor only plans.
   void SetPlacement(Fdisk::SimpleDisk* disk, uint32_t sector_size, uint64_t start, uint64_t sectors,
                     const uint8_t* cancel_flag, uint64_t extra);
   Fdisk::SimpleDisk* Disk() const { return disk_; }
@@ -84,11 +85,11 @@ class FSProcessor {
   // Canceled is raised, the transfer has taken place.
   void Read(uint64_t sector, uint32_t count, void* buffer);
   void Write(uint64_t sector, uint32_t count, const void* buffer);
-  // Listed blocks, which lie one behind the other in the buffer.
+  // These move listed blocks, which lie one behind the other in the buffer.
   void ReadBlockList(const uint32_t* blocks, uint32_t count, void* buffer);
   void WriteBlockList(const uint32_t* blocks, uint32_t count, const void* buffer);
-  void CheckSectorsCopied() const;  // those written against those expected
-  // Tells of them when the disk is a snapshot.
+  void CheckSectorsCopied() const;  // compares those written with those expected
+  // Answers their number and names when the disk is a snapshot.
   uint32_t GetOpenFiles(const char16_t* const** names);
 
  protected:

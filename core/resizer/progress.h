@@ -4,12 +4,11 @@
 
 namespace resizer {
 
-// Whoever wants to know how far a long operation has come. Called before the step that tells it
-// returns.
+// Hears how far a long operation has come. It's called before the step that tells it returns.
 class ProgressReceiver {
  public:
   virtual ~ProgressReceiver() = default;
-  // `value` of `scale`, which is always 1000.
+  // The operation has come to `value` of `scale`, which is always 1000.
   virtual void Notify(uint32_t value, uint32_t scale, uint64_t processed_bytes, uint64_t extra) = 0;
 };
 
@@ -22,7 +21,7 @@ class Progress {
   Progress& operator=(const Progress&) = delete;
   virtual ~Progress();
 
-  // Called before a count starts. Nobody listens without a receiver.
+  // This is called before a count starts. Nobody listens without a receiver.
   void SetReceiver(ProgressReceiver* receiver, uint64_t* accumulator, uint32_t range_start,
                    uint32_t range_end);
   void Start(uint64_t total_units, uint32_t unit_bytes);
@@ -54,7 +53,7 @@ class Progress {
   uint64_t current_ = 0;
 };
 
-// Where `done` lies between `low` and `high` when `remaining` is still to do, rounded.
+// Answers where `done` lies between `low` and `high` when `remaining` is still to do, rounded.
 uint32_t MapToRange(uint32_t low, uint32_t high, uint64_t done, uint64_t remaining);
 
 }  // namespace resizer

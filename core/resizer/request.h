@@ -52,8 +52,8 @@ struct Request {
 // Failures are thrown. Exhausted memory needs a ResizerAllocationGuard of the caller.
 void Execute(const Request& request);
 
-// The processors that there are, by type. None is built in, so each job that needs one ends in
-// "Invalid format.".
+// These make the processors, by type. None is built in, so each job that needs one ends in "Invalid
+// format.".
 using ProcessorFactory = std::unique_ptr<FSProcessor> (*)();
 extern ProcessorFactory processor_factories[kTypeCount];
 

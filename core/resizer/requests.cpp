@@ -22,13 +22,13 @@ Common::Error Run(Job&& job) {
   } catch (const Common::Error& error) {
     return error;
   } catch (...) {
-    return Common::Error(kHere.At("ExecuteResizeRequest"), kInternalError,
+    return Common::Error(kHere.At("ExecuteResizeRequest"), kInternalError.code,
                          "Internal error: unknown error");
   }
 }
 
 Common::Error NoFileFilter(const char* function) {
-  return Common::Error(kHere.At(function), kInternalError,
+  return Common::Error(kHere.At(function), kInternalError.code,
                        "Internal error: file filter not specified");
 }
 

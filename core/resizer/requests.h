@@ -45,7 +45,7 @@ struct GatheredBitmaps {
   std::array<Bitmap, 2> file_system_bitmaps;
   Bitmap filter_bitmap;
 };
-// The drive lies on `disk` for the call.
+// Gathers them for the drive, which lies on `disk` for the call.
 void GatherBitmaps(Drive& drive, Fdisk::SimpleDisk& disk, FileFilter* filter, uint32_t number,
                    GatheredBitmaps& results, uint8_t flag = 0, uint32_t request_value = 0);
 void AnalyzeAndGatherBitmaps(Drive& drive, Fdisk::SimpleDisk& disk, NumberArray& numbers,

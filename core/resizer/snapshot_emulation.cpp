@@ -9,7 +9,7 @@ constexpr Common::SourceFile kHere{"core/resizer/generic/snapshot_emulation"};
 
 Fdisk::SimpleDisk& DiskOf(const Drive& drive) {
   if (!drive.disk) {
-    throw Common::Error(kHere.At(), kInternalError, "Internal error: drive not specified");
+    throw Common::Error(kHere.At(), kInternalError.code, "Internal error: drive not specified");
   }
   if (drive.sectors == 0) throw InvalidPartitionSize(kHere.At());
   return *drive.disk;
@@ -34,7 +34,7 @@ SnapshotEmulation::SnapshotEmulation(const Drive& drive)
 Common::Error SnapshotEmulation::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
                                       uint64_t block_count, uint32_t) {
   if (operation != Fdisk::kRead) {
-    return Common::Error(kHere.At(), kInternalError, "Internal error: only read is supported");
+    return Common::Error(kHere.At(), kInternalError.code, "Internal error: only read is supported");
   }
   if (!buffer) return Common::NoError;
   return disk_.IoOp(Fdisk::kRead, first_block + offset_, buffer, block_count);

@@ -9,10 +9,10 @@ namespace resizer {
 // Disk and tracker stay the caller's.
 class SnapshotEmulation : public Fdisk::SnapshotVolume {
  public:
-  // The whole disk. Without a tracker nothing is known of changes.
+  // Stands for the whole disk. Without a tracker nothing is known of changes.
   explicit SnapshotEmulation(Fdisk::SimpleDisk& disk,
                              const Fdisk::ChangeBlockTracker* tracker = nullptr);
-  // The drive's partition, as a disk of its own.
+  // Stands for the drive's partition, as a disk of its own.
   explicit SnapshotEmulation(const Drive& drive);
 
   const Fdisk::DiskGeometry& GetGeometry() const override { return geometry_; }

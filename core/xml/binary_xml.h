@@ -39,10 +39,11 @@ class binary_reader : public xml_reader_interface {
   xml_node* element_ = nullptr;  // the innermost one that is still open
 };
 
-// The stream stands right behind the magic "BXML". False when the data is damaged or the stream
-// fails; nothing is reported after the damage.
+// Reads a document. The stream stands right behind the magic "BXML". Answers false when the data is
+// damaged or the stream fails; nothing is reported after the damage.
 bool ReadBinaryXml(xml_reader_interface& sink, i_file& stream);
 
-// False when the stream fails, or, with nothing written, when the format can't hold the document:
-// it has no root, an element with more than 255 attributes or more than kMaxXmlLevels levels.
+// Writes a document. Answers false when the stream fails, or, with nothing written, when the format
+// can't hold the document: it has no root, an element with more than 255 attributes or more than
+// kMaxXmlLevels levels.
 bool WriteBinaryXml(const xml_document& document, o_file& stream);

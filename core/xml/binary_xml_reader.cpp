@@ -7,10 +7,10 @@
 
 namespace {
 
-// Thrown at the first damage, so that nothing is made of what follows it.
+// This is thrown at the first damage, so that nothing is made of what follows it.
 struct Damaged {};
 
-// What the two layouts of the format share.
+// Does what the two layouts of the format have in common.
 class xml_reader_core {
  public:
   xml_reader_core(i_file& stream, xml_reader_interface& sink) : sink_(sink), stream_(stream) {}
@@ -23,8 +23,8 @@ class xml_reader_core {
   }
 
  protected:
-  // Reports one element with everything in it. False when an end mark stands in its place. Calls
-  // itself for each of the `levels` that are allowed, so nothing large may live there.
+  // Reports one element with everything in it. Answers false when an end mark stands in its place.
+  // It calls itself for each of the `levels` that are allowed, so nothing large may live there.
   virtual bool Read(uint32_t levels) = 0;
 
   uint8_t ReadByte() {
@@ -43,7 +43,7 @@ class xml_reader_core {
     }
   }
 
-  // In pieces, so that a damaged length takes no more memory than there is data.
+  // Reads the bytes in pieces, so that a damaged length takes no more memory than there is data.
   std::string ReadBinaryXmlBytes(uint32_t length) {
     std::string bytes;
     while (bytes.size() < length) {
@@ -61,8 +61,8 @@ class xml_reader_core {
     return text;
   }
 
-  // A name: its number, and at the number's first use also its text. Where an end mark is allowed,
-  // 0 is one, and the answer false.
+  // Reads a name: its number, and at the number's first use also its text. Where an end mark is
+  // allowed, 0 is one, and the answer false.
   bool ReadBinaryXmlString(std::string& out, bool end_allowed) {
     const uint32_t id = ReadLeb128();
     if (end_allowed && id == 0) return false;
@@ -86,7 +86,7 @@ class xml_reader_core {
   std::map<uint32_t, std::string> strings_;
 };
 
-// Layout 1, the one that is written: counts stand before attributes and texts.
+// Reads layout 1, the one that is written: counts stand before attributes and texts.
 class xml_reader_binary_old : public xml_reader_core {
   using xml_reader_core::xml_reader_core;
 
@@ -117,8 +117,8 @@ class xml_reader_binary_old : public xml_reader_core {
   void ReadText() { sink_.Text(ReadBinaryXmlUtf8(ReadLeb128())); }
 };
 
-// Layout 2: end marks stand behind attributes and children, and the low bit of a length tells 8-bit
-// text from UTF-8.
+// Reads layout 2: end marks stand behind attributes and children, and the low bit of a length tells
+// 8-bit text from UTF-8.
 class xml_reader_binary_new : public xml_reader_core {
   using xml_reader_core::xml_reader_core;
 

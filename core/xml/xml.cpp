@@ -8,8 +8,8 @@
 
 namespace {
 
-// What strtol, strtoul, strtoll and strtoull make of the text in base 10 where `Number` is their
-// result. The functions themselves won't do: the width of long differs between machines.
+// Reads the text in base 10 as strtol, strtoul, strtoll or strtoull does, whichever gives a
+// `Number`. The functions themselves won't do: the width of long differs between machines.
 template <typename Number>
 Number ParseDecimal(std::u16string_view text) {
   using Magnitude = std::make_unsigned_t<Number>;

@@ -36,16 +36,16 @@ struct xml_node {
   // The new child follows text `position` - 1, and an empty text follows the child. With
   // `position` = texts.size() it stands behind everything else.
   void InsertChildAtText(size_t position, std::unique_ptr<xml_node> child);
-  // Hands out the child and joins the texts around it, with one space where two would meet. Null
-  // when `child` isn't a child of this element.
+  // Hands out the child and joins the texts around it, with one space where two would meet. Answers
+  // null when `child` isn't a child of this element.
   std::unique_ptr<xml_node> RemoveChild(const xml_node* child);
 
-  // The first direct child that fits, or null.
+  // Answers the first direct child that fits, or null.
   const xml_node* FindChild(std::string_view name) const;
   const xml_node* FindChildWithAttribute(std::string_view name, std::string_view attribute,
                                          std::u16string_view value) const;
 
-  // The attribute's value in the type of the default, which is the answer when there is no such
+  // Answers the attribute's value in the type of the default, or the default when there is no such
   // attribute. Numbers are read as strtol and its kin do: leading digits count, none give 0, and
   // what is out of range gives the nearest number of the type.
   std::u16string GetAttribute(std::string_view name, std::u16string_view fallback) const;
@@ -77,4 +77,4 @@ struct xml_document {
 // firmware's stack is small.
 inline constexpr uint32_t kMaxXmlLevels = 256;
 
-uint32_t WideToUInt(std::u16string_view text);  // as GetAttribute reads a uint32_t
+uint32_t WideToUInt(std::u16string_view text);  // reads as GetAttribute does

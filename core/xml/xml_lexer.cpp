@@ -26,7 +26,8 @@ bool IsName(char c) {
   return IsNameStart(c) || (c >= '0' && c <= '9') || c == '.' || c == '-';
 }
 
-// Part of a word, apart from the quote that may end it.
+// Tells whether text or a value goes on with this byte. The quote that may end it is the caller's
+// business.
 bool IsWord(char c) {
   return uint8_t(c) > 32 && c != '&' && c != '<';
 }
@@ -70,7 +71,7 @@ void xml_lexer::Next() {
   } while (token == kNothing);
 }
 
-// Has `count` bytes ready behind the scan position, unless the data ends before.
+// Makes sure that `count` bytes are ready behind the scan position, unless the data ends before.
 void xml_lexer::Refill(size_t count) {
   while (buffer_.size() - scan_ < count && !endOfData_) {
     buffer_.erase(0, counted_);
@@ -317,7 +318,7 @@ xml_lexer::Token xml_lexer::DecodeRun() {
       valid = (next & 0xC0) == 0x80;
       value = value << 6 | (next & 0x3F);
     }
-    // Longer than needed, a surrogate, or not a character.
+    // The sequence is longer than needed, a surrogate, or not a character.
     if ((length == 3 && value < 0x800) || (length == 4 && value < 0x10000) ||
         (value >= 0xD800 && value < 0xE000) || value == 0xFFFE || value == 0xFFFF ||
         value > kLastCodePoint) {

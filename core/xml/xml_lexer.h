@@ -31,7 +31,8 @@ class xml_lexer {
   std::string tokenName;
   std::u16string tokenText;
 
-  // Where the token begins. A tab leads to the next multiple of 8, any other byte counts 1.
+  // This is the place where the token begins. A tab leads to the next multiple of 8, any other byte
+  // counts 1.
   uint32_t line = 1;
   uint32_t column = 0;
 
@@ -69,7 +70,7 @@ class xml_lexer {
   i_file& stream_;
   State state_ = State::Start;
   Whitespace whitespaceMode_ = Whitespace::AfterMarkup;
-  char quote_ = 0;  // that ends the attribute value, 0 outside of one
+  char quote_ = 0;  // the one that ends the attribute value, 0 outside of one
 
   std::string buffer_;  // read and not yet used up; a 0 byte stands behind the last data
   size_t counted_ = 0;  // start of the current token, up to which `line` and `column` count

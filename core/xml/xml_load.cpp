@@ -20,7 +20,7 @@ bool ParseAttributes(xml_node& element, xml_lexer& lexer) {
 }
 
 // Parses from the token behind the start tag's name to the one behind the element. `levels` are
-// allowed below it. Calls itself for each of them, so nothing large may live here.
+// allowed below it. It calls itself for each of them, so nothing large may live here.
 bool ParseElement(xml_node& element, xml_lexer& lexer, uint32_t levels) {
   const bool preserve_around = lexer.preserve;
   if (!ParseAttributes(element, lexer)) return false;

@@ -6,7 +6,7 @@
 
 #include "platform/uefi/uefi.h"
 
-// What a Linux kernel reads at its start, as its x86 boot protocol lays it out. Only the fields
+// A Linux kernel reads this at its start, as its x86 boot protocol lays it out. Only the fields
 // that a loader needs have names, and they are the protocol's own.
 namespace EfiLoader {
 
@@ -14,7 +14,7 @@ using boost::endian::little_uint16_t;
 using boost::endian::little_uint32_t;
 using boost::endian::little_uint64_t;
 
-// The picture on the screen.
+// Describes the picture on the screen.
 struct ScreenInfo {
   uint8_t unused_00[2];
   little_uint16_t ext_mem_k;
@@ -41,7 +41,7 @@ struct ScreenInfo {
 static_assert(sizeof(ScreenInfo) == 64);
 static_assert(offsetof(ScreenInfo, lfb_linelength) == 0x24);
 
-// Where the firmware's tables and its memory map lie.
+// Tells where the firmware's tables and its memory map lie.
 struct EfiInfo {
   char efi_loader_signature[4];
   little_uint32_t efi_systab;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr efi::Uintn kMaxColumns = 255;
 
-// One row of the screen as a window on a longer text. The last column stays free for the cursor,
+// Shows a longer text through one row of the screen. The last column stays free for the cursor,
 // since a character there would scroll the screen.
 class LineEditor {
  public:

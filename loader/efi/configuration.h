@@ -25,7 +25,7 @@ class ConfigurationFile {
   xml_document document_;
 };
 
-// A text setting: the content of the child element `name`, or else the attribute `name`.
+// Answers a text setting: the content of the child element `name`, or else the attribute `name`.
 std::u16string GetText(const xml_node& element, const char* name);
 
 }  // namespace EfiLoader

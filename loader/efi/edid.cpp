@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint8_t kFirstTimingPreferred = 0x02;  // features
 
-// Each stands for a bit of `established_timings`.
+// Each mode stands for a bit of `established_timings`.
 constexpr struct {
   uint16_t width;
   uint16_t height;
@@ -24,7 +24,7 @@ constexpr struct {
     {832, 624, 75},  {800, 600, 75},  {800, 600, 72},
 };
 
-// The height for a width, by the two bits of a standard timing.
+// The two bits of a standard timing choose the height for its width.
 constexpr struct {
   uint8_t numerator;
   uint8_t denominator;
@@ -48,8 +48,8 @@ uint8_t GetListedRate(const Edid& edid, uint32_t width, uint32_t height) {
   return uint8_t(best);
 }
 
-// The highest rate at which the picture stays within the limits, reckoned as monitors' makers do
-// for modes that no list has. 0 when there is none.
+// Answers the highest rate at which the picture stays within the limits, or 0 when there is none.
+// It's reckoned as monitors' makers do for modes that no list has.
 uint8_t GetRateWithin(const EdidRangeLimits& limits, uint64_t width, uint64_t height) {
   constexpr uint32_t kLowestRate = 11;  // below it, the blanking comes out negative
   if (limits.min_vertical == 0) return 0;

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-// What a monitor says of itself, and what that means for a mode.
+// A monitor's description of itself, and what that means for a mode.
 namespace EfiLoader {
 
 using boost::endian::little_uint16_t;
@@ -25,7 +25,7 @@ struct EdidTiming {
 };
 static_assert(sizeof(EdidTiming) == 18);
 
-// The same entry when it tells the monitor's limits.
+// An entry of the same size that tells the monitor's limits.
 struct EdidRangeLimits {
   uint8_t tag[5];        // 0, 0, 0, 0xFD, 0
   uint8_t min_vertical;  // Hz
@@ -37,7 +37,7 @@ struct EdidRangeLimits {
 };
 static_assert(sizeof(EdidRangeLimits) == sizeof(EdidTiming));
 
-// The base block of version 1.3.
+// The base block of an EDID of version 1.3.
 struct Edid {
   uint8_t header[8];
   uint8_t unused_08[10];
@@ -60,13 +60,14 @@ static_assert(sizeof(Edid) == 128);
 
 std::optional<Edid> GetEdid();
 
-// How well a mode suits the monitor. A greater one is better.
+// Tells how well a mode suits the monitor. A greater one is better.
 struct ModeRank {
   bool preferred = false;  // by the monitor itself
   uint8_t refresh = 0;     // the best rate in Hz, 0 when none is known
 };
 
-// Nothing for a mode that the monitor may not show. Without an EDID, only 4:3 modes are safe.
+// Ranks a mode. Answers nothing for one that the monitor may not show. Without an EDID, only 4:3
+// modes are safe.
 std::optional<ModeRank> RankMode(const std::optional<Edid>& edid, uint32_t width, uint32_t height);
 
 }  // namespace EfiLoader

@@ -21,7 +21,7 @@ class EfiFile : public rio_file {
   uint64_t SeekEnd(int64_t delta) override;
   void Truncate(uint64_t size) override;
 
-  // Changes to the file as such. Their failures are thrown.
+  // These change the file as such. Their failures are thrown.
   void Delete();                            // afterwards the stream has no file
   void Rename(const std::u16string& name);  // within its folder
   void Resize(uint64_t size);               // without room for it, nothing changes

@@ -7,11 +7,11 @@
 // another file.
 namespace EfiLoader {
 
-inline constexpr Common::SourceFile kMainSource{0xD25E8D437AAD23A3, "loader/efi/main"};
-inline constexpr Common::SourceFile kConfigSource{0x76DF0D19C4C85456, "loader/efi/config"};
-inline constexpr Common::SourceFile kMiscSource{0xED270A07D75ABCA0, "loader/efi/misc"};
-inline constexpr Common::SourceFile kFileSource{0xCE2309C6F8869195, "loader/efi/file"};
-inline constexpr Common::SourceFile kMemorySource{"loader/efi/memory"};
+inline constexpr Common::StoredSource kMainSource{0xD25E8D437AAD23A3, "loader/efi/main"};
+inline constexpr Common::StoredSource kConfigSource{0x76DF0D19C4C85456, "loader/efi/config"};
+inline constexpr Common::StoredSource kMiscSource{0xED270A07D75ABCA0, "loader/efi/misc"};
+inline constexpr Common::StoredSource kFileSource{0xCE2309C6F8869195, "loader/efi/file"};
+inline constexpr Common::StoredSource kMemorySource{"loader/efi/memory"};
 
 inline constexpr Common::Failure kRuntimeError{0x1480001, u"An EFI runtime error."};
 inline constexpr Common::Failure kCorruptedKernel{0x1480002, u"The kernel is corrupted."};
@@ -50,8 +50,8 @@ inline constexpr Common::Failure kRelativePath{
 inline constexpr Common::Failure kNoLoaderName{0x148001E, u"The loader file name is invalid."};
 inline constexpr Common::Failure kContext{0x1480020, u"The loader error context."};
 
-// For a `catch (...)`: the error that was thrown. Whatever is no `Common::Error` can only be
-// exhausted memory.
+// Answers the error that was thrown, inside a `catch (...)`. Whatever is no `Common::Error` can
+// only be exhausted memory.
 Common::Error CaughtError();
 
 }  // namespace EfiLoader

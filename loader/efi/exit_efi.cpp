@@ -24,6 +24,10 @@ constexpr uint32_t kNewRegions = 32;  // room for what allocating the buffers ad
 
 constexpr uint32_t kTableLength = std::size(BootParameters{}.e820_table);
 
+constexpr Common::ErrorLocation AtExit(uint32_t line) {
+  return kMemorySource.Stored(line, "ExitEFI");
+}
+
 // The firmware's memory map, whose entries may be longer than we know them.
 struct MemoryMap {
   uint32_t Length() const { return size / stride; }
@@ -57,7 +61,7 @@ bool HasFreeMemoryAbove4GiB(const MemoryMap& map) {
 class RuntimeServicesBan {
  public:
   RuntimeServicesBan() {
-    const auto at = kMemorySource.At();
+    const auto at = AtExit(110);
     void* memory = nullptr;
     const efi::Status status = Platform::boot_services->AllocatePool(
         efi::kAcpiReclaimMemory, sizeof(efi::RuntimeProperties), &memory);
@@ -85,9 +89,6 @@ class RuntimeServicesBan {
 // A 64-bit kernel hands this firmware only the low halves of its arguments' addresses. Where they
 // may lie above 4 GiB, its first call that writes or reads a variable would be its last.
 void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension, bool is_64_bit_kernel) {
-  const auto fail = [](const Common::Failure& failure, uint32_t line = __builtin_LINE()) {
-    throw Common::Error(kMemorySource.Stored(line, "ExitEFI"), failure);
-  };
   std::optional<RuntimeServicesBan> ban;
   int exits = 0;
   // An allocation changes the map, so each one is followed by a new try.
@@ -98,13 +99,13 @@ void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension, bool is_64_
         &map.size, reinterpret_cast<efi::MemoryDescriptor*>(map.memory.Data()), &key, &map.stride,
         &map.version);
     if (status == efi::kBufferTooSmall) {
-      if (map.size <= map.memory.GetSize()) fail(kRuntimeError);
+      Require(map.size > map.memory.GetSize(), AtExit(120), kRuntimeError);
       const uint64_t room = kNewRegions * sizeof(efi::MemoryDescriptor);
       map.memory = PageAlignedMemory(map.size + room, kHighestAddress);
       continue;
     }
-    if (efi::IsError(status)) fail(Common::kNotEnoughMemory);
-    if (map.stride < sizeof(efi::MemoryDescriptor)) fail(kRuntimeError);
+    Require(!efi::IsError(status), AtExit(130), Common::kNotEnoughMemory);
+    Require(map.stride >= sizeof(efi::MemoryDescriptor), AtExit(140), kRuntimeError);
 
     const auto extension_size = [](uint64_t regions) {
       return sizeof(SetupData) + (regions - kTableLength) * sizeof(E820Entry);
@@ -124,7 +125,7 @@ void LeaveBootServices(MemoryMap& map, PageAlignedMemory& extension, bool is_64_
     }
     if (++exits == kMaxExits) break;
   }
-  fail(kRuntimeError);
+  throw Common::Error(AtExit(150), kRuntimeError);
 }
 
 E820Type GetE820Type(const efi::MemoryDescriptor& region) {

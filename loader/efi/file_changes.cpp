@@ -6,6 +6,7 @@
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
+#include "core/fdisk/efi_status.h"
 #include "core/file/memory_file.h"
 #include "core/file/stream_copy.h"
 #include "loader/efi/firmware.h"
@@ -17,15 +18,18 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/file_changes"};
 
-constexpr uint32_t kVolumeFull = 0x10D00B;  // the disk layer's code for the firmware's answer
-
 constexpr uint32_t kCopyBuffer = 0x8000;
 
-// Tells a file under its preliminary name from somebody's own that is called so.
+// These attributes tell a file under its preliminary name from somebody's own that is called so.
 constexpr uint64_t kPreliminary = efi::kFileAttributeHidden | efi::kFileAttributeSystem;
 
-// The path in the names that the volume itself gives: short names, ".." and letter case make
-// several paths to a file.
+// A file begins with this while it's overwritten or deleted. The firmware takes several steps for
+// that. After a power cut between them, the next start knows by it that the rest of the file is
+// worth nothing, and that some of its clusters may be free already.
+constexpr std::string_view kUnfinished = "Vantrel was replacing or deleting this file.\n";
+
+// Answers the path in the names that the volume itself gives: short names, ".." and letter case
+// make several paths to a file.
 std::u16string GetVolumePath(const std::u16string& path) {
   const auto at = kHere.At();
   OwnedFile entry = OpenVolume(GetImageProtocol()->DeviceHandle, at);
@@ -50,7 +54,7 @@ bool AreSame(std::u16string path, std::u16string other) {
   return path == other;
 }
 
-// For a file that the job deletes. Read-only ones, such as those copied from a CD, are no
+// Opens a file that the job deletes. Read-only ones, such as those copied from a CD, are no
 // exception.
 std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
   auto file = OpenLoaderEfiFile(path, kReadFile);
@@ -61,11 +65,21 @@ std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
   return OpenLoaderEfiFile(path, kUpdateFile);
 }
 
-// Writes all of `content` to the disk.
+bool IsForWantOfRoom(const Common::Error& error) {
+  return error.Inner().Code() == Fdisk::EfiStatusToCode(efi::kVolumeFull);
+}
+
+// Writes all of `content` to the disk, into an empty file. It asks for its room at once: a write
+// that finds too little leaves clusters behind that nobody has after a power cut.
 void Write(ri_file& content, EfiFile& file) {
   content.Rewind();
   const uint64_t size = content.GetSize();
   if (content.HasError()) throw content.TakeError();
+  try {
+    file.Resize(size);
+  } catch (const Common::Error& error) {
+    if (IsForWantOfRoom(error)) throw;  // some firmware can't do it before the content comes
+  }
   uint64_t copied = 0;
   const Common::Error error = SimpleCopyFile(&content, &file, &copied, kCopyBuffer);
   if (error.Code() != 0) throw error;
@@ -85,7 +99,7 @@ std::unique_ptr<EfiFile> Create(const std::u16string& path, uint64_t attributes,
   return file;
 }
 
-// A file that can't be read has no content.
+// Compares two files. One that can't be read has no content.
 bool HaveSameContent(ri_file& file, ri_file& other) {
   file.Rewind();
   other.Rewind();
@@ -95,7 +109,8 @@ bool HaveSameContent(ri_file& file, ri_file& other) {
     uint32_t count = 0, other_count = 0;
     file.Read(bytes.data(), kCopyBuffer, &count);
     other.Read(other_bytes.data(), kCopyBuffer, &other_count);
-    if (file.HasError() || other.HasError() || count != other_count) return false;
+    const bool failed = file.TakeError().Code() != 0 || other.TakeError().Code() != 0;
+    if (failed || count != other_count) return false;
     if (count == 0) return true;
     if (memcmp(bytes.data(), other_bytes.data(), count) != 0) return false;
   }
@@ -134,18 +149,60 @@ void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   }
 }
 
+bool IsUnfinished(EfiFile& file) {
+  std::string beginning(kUnfinished.size(), '\0');
+  file.Rewind();
+  file.Read(beginning.data(), uint32_t(beginning.size()));
+  return file.TakeError().Code() == 0 && beginning == kUnfinished;
+}
+
+// A file that is too short for the mark needs none: it has one cluster, which can be read even when
+// it's free already.
+void MarkAsUnfinished(EfiFile& file) {
+  if (file.GetSize() < kUnfinished.size()) return;
+  file.Rewind();
+  file.Write(kUnfinished.data(), uint32_t(kUnfinished.size()));
+  file.Flush();
+}
+
+// Tells whether a power cut has left the file without some of its clusters while it was
+// overwritten.
+bool IsBroken(const std::u16string& path) {
+  const auto open = [&] { return OpenLoaderEfiFile(path, kReadFile); };
+  return IsUnfinished(*open()) && !HaveSameContent(*open(), *open());
+}
+
 // Puts the content into a file that has another one. That isn't lost before the new one is in
-// memory and sure of its room.
+// memory and sure of its room. The beginning comes last: the firmware might start an image that has
+// a part of each.
 void Overwrite(EfiFile& file, ri_file& content) {
   content.Rewind();
   const uint64_t size = content.GetSize();
-  auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
+  const auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
   content.Read(memory.get(), uint32_t(size));
   if (content.HasError()) throw content.TakeError();
+  const uint64_t room = std::max<uint64_t>(size, kUnfinished.size());
+  if (room > file.GetSize()) file.Resize(room);
+
+  MarkAsUnfinished(file);
+  if (file.HasError()) throw file.TakeError();
+  file.Resize(room);
+  const auto beginning = uint32_t(std::min<uint64_t>(size, kUnfinished.size()));
+  file.Seek(beginning);
+  file.Write(memory.get() + beginning, uint32_t(size) - beginning);
+  file.Flush();
+  file.Rewind();
+  file.Write(memory.get(), beginning);
+  file.Flush();
+  if (file.HasError()) throw file.TakeError();
   file.Resize(size);
-  file.Resize(0);  // the firmware might start an image that has a part of each
-  buf_ifile whole(std::move(memory), uint32_t(size));
-  Write(whole, file);
+}
+
+// Deletes a file whose content has another place now.
+void Discard(EfiFile& file) {
+  MarkAsUnfinished(file);
+  file.TakeError();  // it goes in any case
+  file.Delete();
 }
 
 }  // namespace
@@ -157,6 +214,10 @@ void DeleteFile(const std::u16string& path) {
 void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
+  if (IsUnfinished(*content)) {
+    Require(FileExists(target), kHere.At(), Common::kFileCorrupted);
+    return content->Delete();  // the target has the content
+  }
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
   if (FileExists(target)) {
@@ -164,7 +225,13 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     // loses a file that it can't rename.
     path = GetVolumePath(target);
     if (AreSame(path, GetVolumePath(source))) return;
-    old = OpenToDelete(target);
+    // These open the file for themselves: as long as one is open that couldn't be read, the
+    // firmware doesn't delete it.
+    if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) return Discard(*content);
+    if (IsBroken(path))
+      DeleteFile(path);  // before a new file gets clusters that go with it
+    else
+      old = OpenToDelete(path);
   }
 
   try {
@@ -172,12 +239,12 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
   } catch (const Common::Error& error) {
     if (!FileExists(path))
       Create(path, 0, *content);  // some firmware can't rename
-    else if (error.Inner().Code() == kVolumeFull)
+    else if (IsForWantOfRoom(error))
       Overwrite(*old, *content);
     else
       throw;
   }
-  content->Delete();
+  Discard(*content);
 }
 
 }  // namespace EfiLoader

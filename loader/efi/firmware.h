@@ -5,14 +5,14 @@
 #include "core/common/error.h"
 #include "platform/system.h"
 
-// Calls into the firmware as the loader makes them: a failure is raised with the firmware's reason
+// The loader calls the firmware through these: a failure is raised with the firmware's reason
 // inside, and what the firmware hands out is given back.
 namespace EfiLoader {
 
 void CheckStatus(efi::Status status, const Common::ErrorLocation& at,
                  const Common::Failure& failure);
 
-// For calls that hand out an object: a success without one is a failure too, without a reason.
+// Checks a call that hands out an object: a success without one is a failure too, without a reason.
 void CheckObject(efi::Status status, const void* object, const Common::ErrorLocation& at,
                  const Common::Failure& failure);
 
@@ -31,8 +31,8 @@ struct PoolDeleter {
 template <typename Type>
 using PoolPointer = std::unique_ptr<Type, PoolDeleter>;
 
-// Memory of a size that comes from outside. What can't be had, 4 GiB and more included, is a
-// failure.
+// Allocates memory of a size that comes from outside. What can't be had, 4 GiB and more included,
+// is a failure.
 std::unique_ptr<unsigned char[]> AllocateBuffer(uint64_t size, const Common::ErrorLocation& at,
                                                 const Common::Failure& failure);
 

@@ -4,7 +4,7 @@
 
 #include "loader/efi/action.h"
 
-// What can be done before the action.
+// The configuration can have these jobs done before the action.
 namespace EfiLoader {
 
 // Gives a file on the loader's volume another name, in place of a file that has it already.

@@ -6,7 +6,7 @@
 
 namespace EfiLoader {
 
-// The mode that the last "vga=" of a kernel's command line asks for, by its VESA number.
+// Answers the mode that the last "vga=" of a kernel's command line asks for, by its VESA number.
 VideoMode ParseVgaMode(const std::string& command_line);
 
 // Gives the kernel a picture no larger than the request. When there is no way to one, the user is

@@ -33,8 +33,8 @@ constexpr uint32_t kEndMark = 4;
 
 using namespace std::string_view_literals;
 
-// How archives begin that kernels unpack: plain ones, then those packed by gzip, bzip2, lzma, xz,
-// lzo, lz4 and zstd.
+// The archives that kernels unpack begin like this: plain ones, then those packed by gzip, bzip2,
+// lzma, xz, lzo, lz4 and zstd.
 constexpr std::string_view kArchiveStarts[] = {
     "070701"sv,  "070702"sv,           "\x1F\x8B\x08"sv,     "BZh"sv, "\x5D\0\0"sv, "\xFD\x37zXZ"sv,
     "\x89LZO"sv, "\x02\x21\x4C\x18"sv, "\x28\xB5\x2F\xFD"sv,
@@ -50,7 +50,7 @@ bool BeginsArchive(ri_file& file) {
   });
 }
 
-// Unpacks to nothing.
+// Makes a RAM disk that a kernel unpacks to nothing.
 PageAlignedMemory MakeEmptyRamDisk() {
   PageAlignedMemory memory(kEndMark + kReadingRoom, kHighestAddress);
   memset(memory.Data(), 0, kEndMark);
@@ -128,7 +128,8 @@ std::unique_ptr<ri_file> LoadKernel::OpenOnPartition(const efi::Guid& partition,
   const char16_t* name = path.c_str();
   const std::unique_ptr<i_dir> folder(partition_root_->OpenParentDir(&name));
   if (!folder) throw Common::Error(at(677), kFolderNotOpened, partition_root_->TakeError());
-  // For reading alone: closing a file that might have been written would change the volume.
+  // It's opened for reading alone: closing a file that might have been written would change the
+  // volume.
   std::unique_ptr<ri_file> file(folder->Open(name, false));
   if (!file) throw Common::Error(at(673), kFileNotOpened, folder->TakeError());
   return file;

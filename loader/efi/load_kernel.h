@@ -25,8 +25,8 @@ class LoadKernel : public Action {
   efi::Guid GetPartitionGuid() const;  // all zeros for the loader's own device
   std::vector<std::u16string> GetFilePathes(const char* name) const;
 
-  // The whole content of the files that the children `name` name, in their order, in `memory`,
-  // which outlives the streams.
+  // Reads the files that the children `name` name, whole and in their order, into `memory`, which
+  // outlives the streams.
   Files GetConfigFiles(const char* name, PageAlignedMemory& memory);
   std::unique_ptr<ri_file> GetSingleConfigFile(const char* name, PageAlignedMemory& memory);
   std::unique_ptr<ri_file> GetFile(const efi::Guid& partition, const std::u16string& path);

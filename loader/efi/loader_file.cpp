@@ -1,6 +1,7 @@
 #include "loader/efi/loader_file.h"
 
 #include "core/common/file_errors.h"
+#include "core/fdisk/efi_status.h"
 #include "core/file/memory_file.h"
 #include "loader/efi/errors.h"
 #include "loader/efi/network_file.h"
@@ -10,8 +11,6 @@ namespace EfiLoader {
 namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/loader_file"};
-
-constexpr uint32_t kNotFound = 0x10D00E;  // the disk layer's code for the firmware's "not found"
 
 std::unique_ptr<EfiFile> OpenLoaderFileUsingFileSystemProtocol(efi::Handle device,
                                                                const std::u16string& path,
@@ -28,7 +27,7 @@ std::unique_ptr<ri_file> OpenFromVolume(efi::Handle device, const std::u16string
   return OpenLoaderFileUsingFileSystemProtocol(device, path, kReadFile);
 }
 
-// Tells which file it was; that matters more than the way on which it failed.
+// Names the file in the error; that matters more than the way on which it failed.
 [[noreturn]] void ThrowNamed(const std::u16string& path, const Common::Error& failure,
                              const Common::ErrorLocation& at) {
   Common::Error named = Common::CreatePathError(at, Common::kOpenFailed, path.c_str());
@@ -106,7 +105,7 @@ bool FileExists(const std::u16string& path) {
     OpenLoaderEfiFile(path, kReadFile);
     return true;
   } catch (const Common::Error& error) {
-    if (error.Inner().Code() == kNotFound) return false;
+    if (error.Inner().Code() == Fdisk::EfiStatusToCode(efi::kNotFound)) return false;
     throw;
   }
 }

@@ -10,8 +10,6 @@
 namespace EfiLoader {
 namespace {
 
-constexpr Common::SourceFile kHere{"loader/efi/menu"};
-
 // Readers of stored errors know these places by another function.
 constexpr Common::ErrorLocation AtInit(uint32_t line) {
   return kConfigSource.Stored(line, "Init");
@@ -65,7 +63,7 @@ Menu::Menu(const xml_node& element) {
   }
   Require(delay_ == kNoDelay || default_entry_, AtInit(818), kBadConfiguration);
   // Nobody could ever leave such a menu.
-  Require(!entries_.empty(), kHere.At("Init"), kBadConfiguration);
+  Require(!entries_.empty(), AtInit(828), kBadConfiguration);
 }
 
 void Menu::Execute() {

@@ -8,7 +8,7 @@
 
 namespace EfiLoader {
 
-// What one key of the menu does.
+// Tells what one key of the menu does.
 struct Entry {
   explicit Entry(const xml_node& element);
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"loader/efi/own_image"};
 
-// The text of a file node, which may lie at an odd address and lack its terminator.
+// Answers the text of a file node, which may lie at an odd address and lack its terminator.
 std::u16string GetPathName(const efi::DevicePath* node) {
   const auto* name = reinterpret_cast<const efi::FilePathNode*>(node)->PathName;
   std::u16string text;
@@ -21,7 +21,8 @@ std::u16string GetPathName(const efi::DevicePath* node) {
   return text;
 }
 
-// Nodes bring their separators or not: exactly one stands between two of them afterwards.
+// Joins the texts of the nodes. They bring their separators or not: exactly one stands between two
+// of them afterwards.
 std::u16string MakePath(const efi::DevicePath* path) {
   std::u16string result;
   for (const efi::DevicePath* node = path; node && node->Type != efi::kEndNode;) {
@@ -42,7 +43,7 @@ std::u16string MakePath(const efi::DevicePath* path) {
   return result;
 }
 
-// The boot file name of the DHCP answer, each byte a character.
+// Takes the boot file name from the DHCP answer, each byte a character.
 std::u16string GetBootFileName(efi::Handle device) {
   const auto& packet = GetDhcpv4Packet(GetPxeBaseCodeProtocol(device));
   std::u16string name;

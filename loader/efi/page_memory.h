@@ -5,8 +5,8 @@
 
 namespace EfiLoader {
 
-// Whole pages for everything that a kernel is handed: they lie below a given address, where the
-// kernel can reach them, and the heap never sees them.
+// Holds whole pages for everything that a kernel is handed: they lie below a given address, where
+// the kernel can reach them, and the heap never sees them.
 class PageAlignedMemory {
  public:
   PageAlignedMemory() = default;  // owns nothing

@@ -58,7 +58,7 @@ class BusScan {
   }
 
  private:
-  // Null when there is no such function.
+  // Answers null when there is no such function.
   const PciDevice* Read(uint32_t bus, uint32_t device, uint32_t function) {
     const uint64_t address = uint64_t{bus} << 24 | device << 16 | function << 8;
     PciDevice found;
@@ -97,7 +97,7 @@ void PciDevice::AddPrefetchableMemory(std::set<uint32_t>& addresses) const {
   for (size_t i = 0; i < count; i++) {
     const uint32_t base = base_addresses[i];
     if (base == 0 || (base & kIoSpace)) continue;
-    // The next one is then the upper half.
+    // Of a 64-bit address, the next register holds the upper half.
     const bool is_reachable =
         (base & kTypeMask) != k64Bit || (++i < count && base_addresses[i] == 0);
     if ((base & kPrefetchable) && is_reachable) addresses.insert(base & ~kFlags);

@@ -23,12 +23,13 @@ struct PciDevice {
   little_uint32_t base_addresses[6];
   uint8_t unused_28[24];
 
-  // The addresses of its memory that may be read without side effects.
+  // Adds the addresses of the device's memory that may be read without side effects.
   void AddPrefetchableMemory(std::set<uint32_t>& addresses) const;
 };
 static_assert(sizeof(PciDevice) == 64);
 
-// All devices of the machine by their addresses, which order them by bus, device and function.
+// Finds all devices of the machine by their addresses, which order them by bus, device and
+// function.
 std::map<uint64_t, PciDevice> GetPciConfiguration();
 
 }  // namespace EfiLoader

@@ -20,7 +20,7 @@ namespace {
 constexpr size_t kLargestErrorFile = 0xFFFF;
 constexpr uint32_t kSecondsToRead = 10;  // until the firmware goes on and the text may be gone
 
-// The loader's own path up to its last ".": its other files differ only in what follows.
+// Answers the loader's own path up to its last ".": its other files differ only in what follows.
 std::u16string GetBaseName() {
   const std::u16string& path = GetSelfPath();
   const size_t dot = path.rfind(u'.');
@@ -40,7 +40,7 @@ void RunConfiguration(const std::u16string& base_name) {
   configuration.GetAction()->Execute();
 }
 
-// Empty when the machine has no clock.
+// Answers nothing when the machine has no clock.
 std::string GetDateTime() {
   const time_t now = time(nullptr);
   const tm* local = localtime(&now);

@@ -4,7 +4,7 @@
 
 namespace EfiLoader {
 
-// What the loader finds out or does once and keeps for the rest of its run.
+// The loader finds this out or does it once, and keeps it for the rest of its run.
 struct RunState {
   std::u16string self_path;
   std::u16string device_text;

@@ -65,7 +65,7 @@ bool VariableIs(const char16_t* name, uint8_t value) {
   return !variable.GetValue().empty() && variable.GetValue()[0] == value;
 }
 
-// Empty behind the last one.
+// Answers nothing behind the last token.
 std::string_view NextToken(std::string_view text, size_t& position) {
   const size_t start = text.find_first_not_of(kWhiteSpace, position);
   if (start == text.npos) return {};

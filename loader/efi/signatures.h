@@ -18,7 +18,7 @@ using DigestList = std::vector<std::string>;  // as bytes
 // a text in another form is thrown.
 Common::Error LoadChecksums(std::string_view text, DigestList& list);
 
-// Whether the list has the digest of what is left of the stream.
+// Tells whether the list has the digest of what is left of the stream.
 bool IsHashValid(i_file& stream, const DigestList& list);
 
 }  // namespace EfiLoader

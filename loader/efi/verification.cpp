@@ -88,7 +88,7 @@ void VerifyContents(ri_file& file) try {
   file.Seek(end);
   check(LinuxEx::SkipableIFile(&file).SkipZeros() == file.GetSize() - end);
 } catch (const Common::Error& error) {
-  // The file is in memory. Where reading it fails, something is missing.
+  // The file is in memory, so where reading it fails, something is missing.
   if (error.Code() != Common::kReadFailed.code && error.Code() != Common::kEndOfFile.code) throw;
   throw Common::Error(kConfigSource.Stored(435), Common::kFileCorrupted, error);
 }

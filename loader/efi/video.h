@@ -9,7 +9,7 @@
 // The picture that a kernel starts with: a mode of the screen, and where its pixels lie in memory.
 namespace EfiLoader {
 
-// The largest mode that is wanted.
+// The largest mode that is wanted, in width, height and depth.
 struct VideoMode {
   uint32_t width;
   uint32_t height;

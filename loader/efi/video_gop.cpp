@@ -24,8 +24,8 @@ bool HasColorBytes(const efi::GraphicsModeInformation& info) {
          info.PixelFormat == efi::kPixelBlueGreenRedReserved8BitPerColor;
 }
 
-// The number of the best mode within the request that the monitor can show, else of the current
-// one.
+// Answers the number of the best mode within the request that the monitor can show, or else of the
+// current one.
 uint32_t FindBestMode(efi::GraphicsOutput* gop, const VideoMode& request) {
   const std::optional<Edid> edid = GetEdid();
   uint32_t best = gop->Mode->Mode;

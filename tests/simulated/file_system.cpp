@@ -18,34 +18,38 @@ std::u16string LowerCase(std::u16string_view path) {
 
 class Volume::OpenFile : public efi::File {
  public:
-  // A directory has no contents.
-  OpenFile(Volume& volume, std::u16string path, std::shared_ptr<std::string> contents,
-           bool writable)
+  // A directory has no file.
+  OpenFile(Volume& volume, std::u16string path, std::shared_ptr<StoredFile> file, bool writable)
       : efi::File(volume.file),
         volume_(volume),
         path_(std::move(path)),
-        contents_(std::move(contents)),
+        file_(std::move(file)),
         writable_(writable) {
     ++volume_.open_files;
   }
   ~OpenFile() { --volume_.open_files; }
 
-  efi::Status Open(std::u16string_view name, uint64_t mode, efi::File** opened) {
+  efi::Status Open(std::u16string_view name, uint64_t mode, uint64_t attributes,
+                   efi::File** opened) {
     if (name.empty()) return efi::kInvalidParameter;
-    if (name.starts_with(u'\\')) return volume_.Open(std::u16string(name.substr(1)), mode, opened);
-    return volume_.Open((path_.empty() ? u"" : path_ + u'\\') + std::u16string(name), mode, opened);
+    std::u16string path(name);
+    if (path[0] == u'\\')
+      path.erase(0, 1);
+    else if (!path_.empty())
+      path = path_ + u'\\' + path;
+    return volume_.Open(path, mode, attributes, opened);
   }
 
   efi::Status Delete() {
-    if (!contents_ || !writable_ || !volume_.files_.erase(LowerCase(path_))) {
+    if (!file_ || !writable_ || !volume_.files_.erase(LowerCase(path_))) {
       return efi::kWarnDeleteFailure;
     }
     return efi::kSuccess;
   }
 
   efi::Status Read(efi::Uintn* size, void* buffer) {
-    if (!contents_) return efi::kUnsupported;
-    const std::string& bytes = *contents_;
+    if (!file_) return efi::kUnsupported;
+    const std::string& bytes = file_->contents;
     if (position_ > bytes.size()) return efi::kDeviceError;
     *size = efi::Uintn(std::min<uint64_t>(*size, bytes.size() - position_));
     std::memcpy(buffer, bytes.data() + position_, *size);
@@ -54,11 +58,11 @@ class Volume::OpenFile : public efi::File {
   }
 
   efi::Status Write(efi::Uintn* size, const void* buffer) {
-    if (!contents_) return efi::kUnsupported;
+    if (!file_) return efi::kUnsupported;
     if (!writable_) return efi::kAccessDenied;
-    std::string& bytes = *contents_;
+    std::string& bytes = file_->contents;
     const efi::Status status =
-        volume_.Resize(bytes, std::max<uint64_t>(bytes.size(), position_ + *size));
+        volume_.Resize(*file_, std::max<uint64_t>(bytes.size(), position_ + *size));
     if (efi::IsError(status)) return status;
     std::memcpy(bytes.data() + position_, buffer, *size);
     position_ += *size;
@@ -66,14 +70,14 @@ class Volume::OpenFile : public efi::File {
   }
 
   efi::Status GetPosition(uint64_t* position) const {
-    if (!contents_) return efi::kUnsupported;
+    if (!file_) return efi::kUnsupported;
     *position = position_;
     return efi::kSuccess;
   }
 
   efi::Status SetPosition(uint64_t position) {
-    if (!contents_ && position != 0) return efi::kUnsupported;
-    position_ = position == efi::kEndOfFilePosition ? contents_->size() : position;
+    if (!file_ && position != 0) return efi::kUnsupported;
+    position_ = position == efi::kEndOfFilePosition ? file_->contents.size() : position;
     return efi::kSuccess;
   }
 
@@ -88,14 +92,14 @@ class Volume::OpenFile : public efi::File {
     auto* const info = static_cast<efi::FileInfo*>(buffer);
     *info = {};
     info->Size = *size;
-    info->FileSize = info->PhysicalSize = contents_ ? contents_->size() : 0;
-    info->Attribute = contents_ ? efi::kFileAttributeArchive : efi::kFileAttributeDirectory;
+    info->FileSize = info->PhysicalSize = file_ ? file_->contents.size() : 0;
+    info->Attribute = file_ ? file_->attributes : efi::kFileAttributeDirectory;
     std::memcpy(info->FileName, name.c_str(), (name.size() + 1) * sizeof(char16_t));
     return efi::kSuccess;
   }
 
   efi::Status SetInfo(const efi::Guid& type, const void* buffer) {
-    if (type != efi::kFileInfoGuid || !contents_) return efi::kUnsupported;
+    if (type != efi::kFileInfoGuid || !file_) return efi::kUnsupported;
     if (!writable_) return efi::kAccessDenied;
     const auto& info = *static_cast<const efi::FileInfo*>(buffer);
     const std::u16string path = path_.substr(0, path_.rfind(u'\\') + 1) + info.FileName;
@@ -106,13 +110,14 @@ class Volume::OpenFile : public efi::File {
       volume_.files_.insert(std::move(file));
       path_ = path;
     }
-    return volume_.Resize(*contents_, info.FileSize);
+    file_->attributes = info.Attribute;
+    return volume_.Resize(*file_, info.FileSize);
   }
 
  private:
   Volume& volume_;
   std::u16string path_;
-  std::shared_ptr<std::string> contents_;
+  std::shared_ptr<StoredFile> file_;
   bool writable_;
   uint64_t position_ = 0;
 };
@@ -125,7 +130,9 @@ Volume::Volume() : efi::SimpleFileSystem{} {
   };
   file.Revision = efi::kFileRevision;
   file.Open = [](efi::File* self, efi::File** opened, const char16_t* name, uint64_t mode,
-                 uint64_t) { return static_cast<OpenFile*>(self)->Open(name, mode, opened); };
+                 uint64_t attributes) {
+    return static_cast<OpenFile*>(self)->Open(name, mode, attributes, opened);
+  };
   file.Close = [](efi::File* self) {
     delete static_cast<OpenFile*>(self);
     return efi::kSuccess;
@@ -156,12 +163,12 @@ Volume::Volume() : efi::SimpleFileSystem{} {
 }
 
 void Volume::Add(std::u16string_view path, std::string_view contents) {
-  files_[LowerCase(path)] = std::make_shared<std::string>(contents);
+  files_[LowerCase(path)] = std::make_shared<StoredFile>(StoredFile{std::string(contents)});
 }
 
 const std::string* Volume::Find(std::u16string_view path) const {
   const auto found = files_.find(LowerCase(path));
-  return found == files_.end() ? nullptr : found->second.get();
+  return found == files_.end() ? nullptr : &found->second->contents;
 }
 
 bool Volume::IsDirectory(const std::u16string& path) const {
@@ -171,17 +178,18 @@ bool Volume::IsDirectory(const std::u16string& path) const {
   return inside != files_.end() && inside->first.starts_with(prefix);
 }
 
-efi::Status Volume::Resize(std::string& contents, uint64_t size) const {
+efi::Status Volume::Resize(StoredFile& file, uint64_t size) const {
   uint64_t others = 0;
-  for (const auto& [path, file] : files_) {
-    if (file.get() != &contents) others += file->size();
+  for (const auto& [path, other] : files_) {
+    if (other.get() != &file) others += other->contents.size();
   }
   if (others + size > capacity) return efi::kVolumeFull;
-  contents.resize(size);
+  file.contents.resize(size);
   return efi::kSuccess;
 }
 
-efi::Status Volume::Open(const std::u16string& path, uint64_t mode, efi::File** opened) {
+efi::Status Volume::Open(const std::u16string& path, uint64_t mode, uint64_t attributes,
+                         efi::File** opened) {
   constexpr uint64_t kReadWrite = efi::kFileModeRead | efi::kFileModeWrite;
   if (mode != efi::kFileModeRead && (mode & ~efi::kFileModeCreate) != kReadWrite) {
     return efi::kInvalidParameter;
@@ -191,16 +199,16 @@ efi::Status Volume::Open(const std::u16string& path, uint64_t mode, efi::File** 
   if (writable && read_only) return efi::kWriteProtected;
 
   const std::u16string key = LowerCase(path);
-  std::shared_ptr<std::string> contents;
+  std::shared_ptr<StoredFile> stored;
   if (const auto found = files_.find(key); found != files_.end()) {
-    contents = found->second;
+    stored = found->second;
   } else if (!IsDirectory(key)) {
     const size_t separator = key.rfind(u'\\');
     if (!(mode & efi::kFileModeCreate)) return efi::kNotFound;
     if (separator != key.npos && !IsDirectory(key.substr(0, separator))) return efi::kNotFound;
-    contents = files_[key] = std::make_shared<std::string>();
+    stored = files_[key] = std::make_shared<StoredFile>(StoredFile{{}, attributes});
   }
-  *opened = new OpenFile(*this, path, std::move(contents), writable);
+  *opened = new OpenFile(*this, path, std::move(stored), writable);
   return efi::kSuccess;
 }
 

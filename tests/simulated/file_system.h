@@ -31,13 +31,18 @@ class Volume : public efi::SimpleFileSystem {
 
  private:
   class OpenFile;
+  struct StoredFile {
+    std::string contents;
+    uint64_t attributes = efi::kFileAttributeArchive;
+  };
 
-  efi::Status Open(const std::u16string& path, uint64_t mode, efi::File** opened);
+  efi::Status Open(const std::u16string& path, uint64_t mode, uint64_t attributes,
+                   efi::File** opened);
   bool IsDirectory(const std::u16string& path) const;
-  efi::Status Resize(std::string& contents, uint64_t size) const;
+  efi::Status Resize(StoredFile& file, uint64_t size) const;
 
   // Known by their paths in lower case. A deleted file lives on for those who have it open.
-  std::map<std::u16string, std::shared_ptr<std::string>> files_;
+  std::map<std::u16string, std::shared_ptr<StoredFile>> files_;
 };
 
 }  // namespace Simulated

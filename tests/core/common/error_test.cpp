@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+#include <sstream>
+
 #include "core/common/error_record.h"
 #include "core/common/file_errors.h"
+#include "tests/simulated/command.h"
 
 namespace {
 
@@ -52,6 +57,19 @@ TEST(Error, DeniedAccessNamesThePath) {
   const Error unnamed = Common::CreateFileAccessDeniedError(kHere.At(), u"");
   EXPECT_EQ(unnamed.Code(), 0x40014u);
   EXPECT_EQ(unnamed.Record()->kind, &Common::WideMessageKind);
+}
+
+// Wherever a code stands with its text, it's the only one. A failure that shares another one's code
+// says so by naming it, as in `{kReadOnly.code, u"..."}`.
+TEST(Failures, HaveCodesOfTheirOwn) {
+  const std::string project = Simulated::SourceFolder() + "/../../..";
+  const std::string find =
+      R"(grep -rhozP '0x[0-9A-F]+(?=,\s+(u"|nullptr))' core loader | tr '\0' '\n' | sort)";
+  std::istringstream found(Simulated::RunCommand("cd '" + project + "' && " + find, ""));
+  const std::vector<std::string> codes{std::istream_iterator<std::string>(found), {}};
+  EXPECT_GT(codes.size(), 100u);
+  const auto twice = std::ranges::adjacent_find(codes);
+  EXPECT_EQ(twice, codes.end()) << *twice;
 }
 
 }  // namespace

@@ -82,6 +82,22 @@ TEST(RamdiskProcessor, KeepsTheDataOfFilesWithSeveralNames) {
             "2\n4\n2\n");
 }
 
+// As when the folders of an archive came from several volumes.
+TEST(RamdiskProcessor, KeepsFilesApartThatHaveTheSameNumberOnTwoDevices) {
+  const auto name = [](const std::string& name, char device, char inode, const char* data = "") {
+    std::string member = Member(name, data);
+    member[13] = inode;
+    member[45] = '2';  // names
+    member[69] = device;
+    return member;
+  };
+  const std::string archive = name("a1", '0', '7') + name("b1", '8', '7') + name("c1", '0', '1') +
+                              name("a2", '0', '7', "a\n") + name("b2", '8', '7', "b\n") +
+                              name("c2", '0', '1', "c\n") + kTrailer;
+  EXPECT_EQ(RunCommand("cpio --quiet -id && grep . [abc]? && stat -c %h [abc]?", Process(archive)),
+            "a1:a\na2:a\nb1:b\nb2:b\nc1:c\nc2:c\n2\n2\n2\n2\n2\n2\n");
+}
+
 TEST(RamdiskProcessor, AddsOnlyMissingDirectories) {
   const std::string archive =
       Archive("mkdir -m 1777 tmp && mkdir -p usr/lib old && ln -s usr/lib lib");

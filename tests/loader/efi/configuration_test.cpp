@@ -76,6 +76,7 @@ TEST_F(Configuration, TellsMistakesByTheNumbersThatTheReadmeExplains) {
       {menu(entry + entry), 808},
       {menu("<Entry Key='F1'><Chainload/></Entry><Entry Key='F13'><Chainload/></Entry>"), 808},
       {menu("<Topic Delay='5'/>" + entry), 818},
+      {menu("<Topic Text='Nothing to choose'/>"), 828},
   };
   std::set<uint32_t> numbers;
   for (const auto& [document, number] : cases) {
@@ -87,10 +88,6 @@ TEST_F(Configuration, TellsMistakesByTheNumbersThatTheReadmeExplains) {
   }
   EXPECT_EQ(ExplainedNumbers(), numbers);
   EXPECT_EQ(firmware.memory.PagesInUse(), 0u);
-
-  const Common::Error error = Run(menu("<Topic Text='Nothing to choose'/>"));
-  EXPECT_EQ(error.Code(), 0x1480009u);
-  EXPECT_STREQ(error.Record()->location.file, "loader/efi/menu");
 }
 
 // A text that stands in a child counts before one in an attribute, also when it is empty.

@@ -150,6 +150,47 @@ TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
   EXPECT_TRUE(volume.Find(u"new"));
 }
 
+TEST_F(Rename, GoesOnAfterAPowerCutBetweenAnyTwoChanges) {
+  static efi::File real;
+  static int left;  // changes until the power fails
+  real = volume.file;
+  volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
+                        uint64_t attributes) {
+    if (mode & efi::kFileModeCreate && --left < 0) return efi::kDeviceError;
+    return real.Open(self, file, name, mode, attributes);
+  };
+  volume.file.Write = [](efi::File* self, efi::Uintn* size, const void* buffer) {
+    return --left < 0 ? efi::kDeviceError : real.Write(self, size, buffer);
+  };
+  volume.file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn size,
+                           const void* buffer) {
+    return --left < 0 ? efi::kDeviceError : real.SetInfo(self, type, size, buffer);
+  };
+  volume.file.Delete = [](efi::File* self) {
+    if (--left >= 0) return real.Delete(self);
+    self->Close(self);
+    return efi::kDeviceError;
+  };
+  for (const uint64_t capacity : {1'000'000, 220'000}) {  // with and without room for a copy
+    for (const size_t size : {0, 10, 90'000, 110'000}) {
+      const std::string content(size, 'n');
+      for (int changes = 0;; ++changes) {
+        volume.capacity = capacity;
+        volume.Add(u"new", content);
+        volume.Add(u"old", std::string(100'000, 'o'));
+        left = changes;
+        const bool done = Move(u"new", u"old").Code() == 0;
+        left = INT_MAX;
+        EXPECT_EQ(done ? 0 : Move(u"new", u"old").Code(), 0u) << size << " " << changes;
+        ASSERT_TRUE(volume.Find(u"old"));
+        EXPECT_TRUE(*volume.Find(u"old") == content) << size << " " << changes;
+        EXPECT_FALSE(volume.Find(u"new") || volume.Find(u"vantrel.0"));
+        if (done) break;
+      }
+    }
+  }
+}
+
 TEST_F(Rename, KeepsTheSourceUntilTheTargetIsOnTheDisk) {
   volume.Add(u"new", "new");
   volume.file.Flush = [](efi::File*) { return efi::kVolumeFull; };
