@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <locale.h>
 #include <wctype.h>
 
 #include <algorithm>
