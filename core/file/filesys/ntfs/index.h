@@ -14,6 +14,16 @@ namespace ntfs {
 class JointChange;
 class JointWrite;
 
+// What an operation does to an index, until all of it can be stored.
+struct IndexChange {
+  std::map<uint64_t, IndexNode> nodes;  // that differ, by VCN
+  std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
+  std::vector<uint64_t> created;        // blocks
+  std::vector<uint64_t> dropped;
+  std::vector<uint64_t> known;    // where dropped ones lie that the disk leads to until a flush
+  bool has_taken_blocks = false;  // see ITreeT::TakeBlocks
+};
+
 // An index of a file: a tree of nodes, the root in the file's record and the others in blocks. Each
 // block is read once and kept.
 class ITreeT {
@@ -61,16 +71,6 @@ class ITreeT {
 
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
-
-  // What an operation does to the index, until all of it can be stored.
-  struct Change {
-    std::map<uint64_t, IndexNode> nodes;  // that differ
-    std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
-    std::vector<uint64_t> created;        // blocks
-    std::vector<uint64_t> dropped;
-    std::vector<uint64_t> known;    // where dropped ones lie that the disk leads to until a flush
-    bool has_taken_blocks = false;  // see TakeBlocks
-  };
 
   // The index's part in a change of several.
   friend class JointChange;
@@ -121,7 +121,7 @@ class ITreeT {
   AttributeRef allocation_;  // holds the blocks; opened with the first
   IndexNode root_;
   std::map<uint64_t, IndexNode> blocks_;  // by VCN
-  std::optional<Change> change_;          // under way
+  std::optional<IndexChange> change_;     // under way
   uint64_t last_taken_ = 0;               // block
   uint64_t generation_ = 0;
 };
