@@ -30,10 +30,12 @@ void Attribute::CheckGrowth(uint64_t size) const {
   }
 }
 
-// Compressed and sparse values can only be emptied, and encrypted ones not changed at all.
+// Encrypted values can't be changed at all. Compressed and sparse ones can only be emptied, and
+// become plain when they're written again.
 void Attribute::RefuseChange(const Common::Failure& failure) const {
   if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
-  if (!resident_ && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
+  const bool has_clusters = !resident_ && allocated_;
+  if (has_clusters && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
 }
 
 void Attribute::Write(uint64_t offset, Bytes bytes, FileSystemDriver::WriteOrder order) {
@@ -165,6 +167,7 @@ void Attribute::AddClusters(uint64_t size, bool partly) {
   FileLayout layout(record_);
   ReadAllRuns();
   RunList runs = runs_;
+  Require(runs.End() < driver_.ClustersOf(size), kHere.At());  // as the file's record says
   const uint64_t missing = driver_.ClustersOf(size) - runs.End();
   for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
     runs.Append(run.lcn, run.length);
@@ -172,7 +175,8 @@ void Attribute::AddClusters(uint64_t size, bool partly) {
   StoreRuns(layout, std::move(runs), size_);
 }
 
-// Parts that tell of none of the changed runs stay as they are.
+// Parts that tell of none of the changed runs stay as they are. The others become those of a plain
+// value: what is compressed or sparse changes only when it's empty before or after.
 void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
   uint64_t changed = std::min(runs.End(), runs_.End());
   if (changed) --changed;
@@ -183,13 +187,12 @@ void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
     vcn = LowestVcnOf(*next);
     ++kept;
   }
-  const uint16_t flags = size ? flags_ : 0;  // what is empty is neither compressed nor sparse
   const uint32_t room = driver_.LargestAttribute() - NonresidentStart(name_);
   std::vector<AttributeRecord> records;
   do {
     const uint64_t lowest = vcn;
     const std::vector<uint8_t> pairs = runs.Encode(vcn, room);
-    records.push_back(MakeNonresident(type_, name_, flags, lowest, vcn, pairs));
+    records.push_back(MakeNonresident(type_, name_, 0, lowest, vcn, pairs));
   } while (vcn < runs.End());
   layout.Replace(type_, name_, kept, std::move(records));
   NonresidentHeader& first = NonresidentOf(layout.First(type_, name_));

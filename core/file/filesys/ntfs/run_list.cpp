@@ -85,6 +85,7 @@ std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
 void RunList::Decode(Bytes pairs, uint64_t end, uint64_t clusters) {
   constexpr uint32_t kMostBytes = 8;
   Require(end >= End(), kHere.At());
+  if (end == 0) return;  // other systems leave the old pairs in files that they empty
   uint64_t missing = end - End();
   std::vector<std::pair<uint64_t, uint64_t>> found;
   int64_t lcn = 0;
