@@ -42,6 +42,7 @@ class NTFSIterator : public FileSystemDriver::IteratorObject {
  private:
   const ntfs::FileName& Name() { return NameOf(KeyOf(Entry())); }
   FileRecordRef OpenRecord();
+  uint32_t GetReparseTag();
   void KeepEntry();
   bool FindAgain();
 

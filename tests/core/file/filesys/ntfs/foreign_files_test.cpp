@@ -160,6 +160,22 @@ TEST(ForeignNtfsFiles, StayUsableWhenLinuxHasEmptiedThem) {
             "compressed:text\nreplaced:1\nsparse:text\nwritten:text\n");
 }
 
+// Where a file has extended attributes, as all have that Linux makes, its names tell their size in
+// the place of what it stands for.
+TEST(ForeignNtfsFiles, AreLinksAlsoWithExtendedAttributes) {
+  NtfsVolume volume("make 4M -c 4096; mkdir tree; ln -s target tree/link; fill");
+  std::string& bytes = volume.disk.bytes;
+  const std::string letters("l\0i\0n\0k\0", 8);
+  for (size_t place = 0; (place = bytes.find(letters, place)) != bytes.npos; ++place) {
+    auto& name = At<ntfs::FileName>(bytes, place - sizeof(ntfs::FileName));
+    if (name.attributes & ntfs::kReparseAttribute) name.reparse_tag = 45;
+  }
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<i_dir::iterator> link(root->GetIterator(u"link"));
+  EXPECT_EQ(link->FileType(), uint32_t(kSymbolicLink));
+  EXPECT_EQ(link->SymbolicLinkTarget(), std::u16string(u"target"));
+}
+
 TEST(ForeignNtfsFiles, BringAllButTheirDataIntoTheCacheWhenAsked) {
   NtfsVolume volume("make 8M -c 4096; attach; seq 50000 | tee mnt/file >mnt/file:stream; detach");
   if (volume.disk.bytes == kSkipped) GTEST_SKIP() << "NTFS can't be mounted here";
