@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/encryption.h"
 #include "core/file/filesys/ntfs/lznt1.h"
@@ -79,9 +80,7 @@ bool Attribute::ReadPart() {
   Require(header->nonresident && part.lowest_vcn == runs_.End(), kHere.At());
   const uint64_t end = part.highest_vcn + 1;
   Require(end <= INT64_MAX / driver_.ClusterSize(), kHere.At());  // so that bytes fit into 64 bits
-  const auto* start = reinterpret_cast<const uint8_t*>(header);
-  runs_.Decode({start + part.pairs_offset, start + header->length}, end,
-               driver_.VolumeSize() / driver_.SectorsPerCluster());
+  runs_.Decode(MappingPairsOf(part), end, driver_.ClusterCount());
   ++parts_read_;
   return true;
 }

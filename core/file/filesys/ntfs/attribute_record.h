@@ -25,7 +25,7 @@ std::u16string GetAttributeName(const AttributeHeader& attribute);
 // 0 for resident ones.
 uint64_t LowestVcnOf(const AttributeHeader& attribute);
 Bytes ResidentValueOf(const AttributeRecord& record);
-Bytes MappingPairsOf(const AttributeRecord& record);
+Bytes MappingPairsOf(const NonresidentHeader& attribute);
 
 // The instance is left for who gives them a place.
 AttributeRecord MakeResident(uint32_t type, const std::u16string& name, uint16_t flags,

@@ -49,6 +49,7 @@ class NTFSDriver : public FileSystemDriverWindows {
 
   uint32_t ClusterSize() const { return cluster_size_; }
   uint32_t SectorsPerCluster() const { return cluster_size_ / BlockSize(); }
+  uint64_t ClusterCount() const { return cluster_count_; }
   uint64_t ClustersOf(uint64_t bytes) const { return (bytes + cluster_size_ - 1) / cluster_size_; }
   uint32_t RecordSize() const { return record_size_; }
   uint32_t IndexBlockSize() const { return index_block_size_; }
@@ -95,8 +96,11 @@ class NTFSDriver : public FileSystemDriverWindows {
   ExtendIndex* ReparsePoints();
   // Free clusters, perhaps fewer than wanted, in runs without VCNs. Each is a multiple of `piece`.
   std::vector<ntfs::Run> TakeClusters(uint64_t count, uint64_t piece = 1);
-  void FreeClusters(const std::vector<ntfs::Run>& runs);       // that nothing leads to
-  void FreeClustersLater(const std::vector<ntfs::Run>& runs);  // and skips the holes
+  void FreeClusters(const std::vector<ntfs::Run>& runs);  // that nothing leads to
+  // What a change will free at its end, where nothing may fail any more. Adds all but the holes, or
+  // raises "The file is corrupted." when a cluster is given up twice.
+  void PlanToFree(SpaceToFree& clusters, const std::vector<ntfs::Run>& runs) const;
+  void FreeClustersLater(SpaceToFree clusters);
   // Around the move of a file from this directory to another one, which the disk gets first. A file
   // that loses one of several names moves too: the disk may not have the others yet. Both can't
   // wait for each other, nor for a third one: so there's only one at a time that loses files.

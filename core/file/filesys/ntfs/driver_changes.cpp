@@ -180,10 +180,17 @@ void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
   }
 }
 
-void NTFSDriver::FreeClustersLater(const std::vector<ntfs::Run>& runs) {
+void NTFSDriver::PlanToFree(SpaceToFree& clusters, const std::vector<ntfs::Run>& runs) const {
   for (const ntfs::Run& run : runs) {
-    if (!run.IsHole()) FreeLater(kFreedClusters, run.lcn, run.length);
+    if (run.IsHole()) continue;
+    Require(!IsFreedLater(kFreedClusters, run.lcn, run.length), kHere.At());
+    clusters.Add(run.lcn, run.length);
   }
+}
+
+void NTFSDriver::FreeClustersLater(SpaceToFree clusters) {
+  clusters.FreeAll(
+      [&](uint64_t first, uint64_t count) { FreeLater(kFreedClusters, first, count); });
 }
 
 void NTFSDriver::WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value,

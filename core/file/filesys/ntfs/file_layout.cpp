@@ -17,14 +17,6 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
 
-// The runs of a value in clusters, or of a part of one.
-RunList RunsOf(const AttributeRecord& record) {
-  const NonresidentHeader& header = NonresidentOf(record);
-  RunList runs;
-  runs.Decode(MappingPairsOf(record), header.highest_vcn + 1);
-  return runs;
-}
-
 }  // namespace
 
 FileLayout::FileLayout(BaseFileRecord& file) : file_(file), driver_(file.Driver()) {
@@ -121,7 +113,15 @@ std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
 }
 
 void FileLayout::FreeLater(const std::vector<Run>& runs) {
-  freed_.insert(freed_.end(), runs.begin(), runs.end());
+  driver_.PlanToFree(freed_, runs);
+}
+
+// The runs of the first part of a value.
+RunList FileLayout::RunsOf(const Part& part) const {
+  const NonresidentHeader& header = NonresidentOf(part.bytes);
+  RunList runs;
+  runs.Decode(MappingPairsOf(header), header.highest_vcn + 1, driver_.ClusterCount());
+  return runs;
 }
 
 bool FileLayout::IsMft() const {
@@ -165,7 +165,7 @@ void FileLayout::ReturnList() {
   if (IsMft() || driver_.ChangesInPlace(file_)) return;
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
-  FreeLater(RunsOf(list->bytes).Runs());
+  FreeLater(RunsOf(*list).Runs());
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 
@@ -246,8 +246,7 @@ void FileLayout::SplitMftData(Part& part) {
   const uint64_t kept = driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize());
   const NonresidentHeader old = NonresidentOf(part.bytes);
   const uint64_t end = old.highest_vcn + 1;
-  RunList runs;
-  runs.Decode(MappingPairsOf(part.bytes), end);
+  RunList runs = RunsOf(part);
   uint64_t vcn = kept;
   const AttributeRecord rest =
       MakeNonresident(kData, {}, old.flags, kept, end, runs.Encode(vcn, ~size_t(0)));
@@ -312,7 +311,7 @@ void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
 // A value that changes gets other clusters: the disk leads to the old ones until the records are
 // there, too. That's needed once between two flushes.
 void FileLayout::RenewClusters(Part& part, uint64_t size) {
-  RunList runs = RunsOf(part.bytes);
+  RunList runs = RunsOf(part);
   if (!driver_.ChangesInPlace(file_) && !IsNew(runs)) {
     FreeLater(runs.Runs());
     runs = {};
@@ -429,7 +428,7 @@ void FileLayout::RenewRecords() {
 // Writes the value to the clusters that the part tells.
 void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
   const uint32_t cluster_size = driver_.ClusterSize();
-  const RunList runs = RunsOf(part.bytes);
+  const RunList runs = RunsOf(part);
   const WriteOrder order = IsNew(runs) ? FileSystemDriver::kWriteFirst : kWriteFreedBits;
   for (const Run& run : runs.Runs()) {
     for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
@@ -454,7 +453,7 @@ void FileLayout::Prepare(JointWrite& write) {
           value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
       // If it changes where it lies, it follows the records, and must suit the old ones too.
-      if (!IsNew(RunsOf(list->bytes))) {
+      if (!IsNew(RunsOf(*list))) {
         const AttributeRef old = file_.NeedAttribute(kAttributeList);
         const std::vector<uint8_t> longer = old->ReadAll(kMaxAttributeListSize);
         if (std::ranges::mismatch(value, longer).in1 != value.end()) {
@@ -489,7 +488,7 @@ void FileLayout::Finish() {
   std::vector<BaseFileRecord::StoredPart> stored;
   for (const Part& part : parts_) stored.push_back({part.record, &AttributeOf(part.bytes)});
   file_.TakeRecords(std::move(records_), stored);
-  driver_.FreeClustersLater(freed_);
+  driver_.FreeClustersLater(std::move(freed_));
   for (const uint64_t record : emptied) driver_.FreeLater(kFreedRecords, record);
 }
 

@@ -31,7 +31,8 @@ class FileLayout {
   // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
   // full." when there are fewer than `least`.
   std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
-  // Frees them when the change has succeeded.
+  // Frees them when the change has succeeded. Raises "The file is corrupted." when something else
+  // has given them up, too.
   void FreeLater(const std::vector<Run>& runs);
 
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
@@ -58,6 +59,7 @@ class FileLayout {
 
   Part& FindFirst(uint32_t type, const std::u16string& name);
   bool IsMft() const;
+  RunList RunsOf(const Part& part) const;
   uint32_t Capacity(uint64_t record) const;
   Usage CountUsage() const;
   void Place();
@@ -86,7 +88,7 @@ class FileLayout {
   std::map<uint64_t, RecordBytes> records_;  // those that the file has or gets
   std::vector<uint64_t> new_records_;
   std::vector<Run> taken_;
-  std::vector<Run> freed_;
+  SpaceToFree freed_;
   std::map<BaseFileRecord::Key, std::vector<uint8_t>> values_;  // that change in their clusters
 };
 

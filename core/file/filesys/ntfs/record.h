@@ -80,7 +80,9 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   // has lost the last. Its record keeps that: for a while the disk may have a directory that leads
   // there.
   void SetEnds(bool ends) { ends_ = ends; }
-  void PrepareToEnd();  // brings into memory what is needed then
+  // Brings into memory what is needed then. Raises "The file is corrupted." when its clusters can't
+  // be freed.
+  void PrepareToEnd();
 
  private:
   friend class FileLayout;
@@ -108,6 +110,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   void StoreRecord(uint64_t number, RecordBytes bytes);
   void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> FindListEntries();
+  SpaceToFree FindClusters();
   void Delete();
 
   NTFSDriver& driver_;

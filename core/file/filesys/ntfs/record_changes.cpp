@@ -72,6 +72,8 @@ void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names
 
 void BaseFileRecord::PrepareToEnd() {
   for (const auto& [list, key] : FindListEntries()) list->Find(key);
+  Require(!driver_.IsFreedLater(kFreedRecords, number_), kHere.At());
+  FindClusters();
 }
 
 void BaseFileRecord::SetFlags(uint16_t flags) {
@@ -101,25 +103,29 @@ std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindL
   return entries;
 }
 
+// Those of all attributes. Each must lie on the volume, and belong to no other that is given up.
+SpaceToFree BaseFileRecord::FindClusters() {
+  SpaceToFree clusters;
+  for (const auto& [key, entry] : attributes_) {
+    RunList runs;
+    for (const Place& place : entry.places) {
+      const AttributeHeader& header = GetAttributeRecord(key, place);
+      if (!header.nonresident) continue;
+      const auto& part = static_cast<const NonresidentHeader&>(header);
+      runs.Decode(MappingPairsOf(part), part.highest_vcn + 1, driver_.ClusterCount());
+    }
+    driver_.PlanToFree(clusters, runs.Runs());
+  }
+  return clusters;
+}
+
 // The file and all that it holds. What fails stops none of the rest.
 void BaseFileRecord::Delete() {
   FirstFailure failure;
   failure.Try([&] {
     for (const auto& [list, key] : FindListEntries()) list->Remove(key);
   });
-  for (const auto& [key, entry] : attributes_) {
-    failure.Try([&] {
-      RunList list;
-      for (const Place& place : entry.places) {
-        const AttributeHeader& header = GetAttributeRecord(key, place);
-        if (!header.nonresident) continue;
-        const auto& part = static_cast<const NonresidentHeader&>(header);
-        const auto* start = reinterpret_cast<const uint8_t*>(&header);
-        list.Decode({start + part.pairs_offset, start + header.length}, part.highest_vcn + 1);
-      }
-      driver_.FreeClustersLater(list.Runs());
-    });
-  }
+  failure.Try([&] { driver_.FreeClustersLater(FindClusters()); });
   for (const auto& [number, bytes] : extensions_) {
     failure.Try([&] { driver_.FreeLater(kFreedRecords, number); });
   }

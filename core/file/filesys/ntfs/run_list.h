@@ -27,7 +27,7 @@ class RunList {
 
   // Adds what mapping pairs tell. They must end at the VCN given, and lie on a volume of so many
   // clusters, else "The file is corrupted.".
-  void Decode(Bytes pairs, uint64_t end, uint64_t clusters = UINT64_MAX);
+  void Decode(Bytes pairs, uint64_t end, uint64_t clusters);
   // Joined with the last run if it continues that.
   void Append(uint64_t lcn, uint64_t length);
   // Drops what lies behind this VCN, and returns it.
