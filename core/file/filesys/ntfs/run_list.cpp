@@ -108,7 +108,9 @@ void RunList::Decode(Bytes pairs, uint64_t end, uint64_t clusters) {
     pairs = pairs.subspan(1 + length_size + lcn_size);
   }
   Require(missing == 0, kHere.At());
-  // Only now, so that nobody reads by a damaged list.
+  // Only now, and with room for all, so that nobody reads by a damaged list or by half of one.
+  const size_t wanted = runs_.size() + found.size();
+  if (runs_.capacity() < wanted) runs_.reserve(std::max(wanted, 2 * runs_.size()));
   for (const auto& [start, length] : found) Append(start, length);
 }
 
