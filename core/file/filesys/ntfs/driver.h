@@ -95,7 +95,9 @@ class NTFSDriver : public FileSystemDriverWindows {
   ExtendIndex* ObjectIds();
   ExtendIndex* ReparsePoints();
   // Free clusters, perhaps fewer than wanted, in runs without VCNs. Each is a multiple of `piece`.
-  std::vector<ntfs::Run> TakeClusters(uint64_t count, uint64_t piece = 1);
+  // Nothing takes them but TakeClusters.
+  std::vector<ntfs::Run> FindClusters(uint64_t count, uint64_t piece);
+  void TakeClusters(const std::vector<ntfs::Run>& runs);
   void FreeClusters(const std::vector<ntfs::Run>& runs);  // that nothing leads to
   // What a change will free at its end, where nothing may fail any more. Adds all but the holes, or
   // raises "The file is corrupted." when a cluster is given up twice.

@@ -22,7 +22,8 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 // The mark is the last that is written, and the first.
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
-  Run([&] { mft_->GiveBackSpare(); });
+  const auto give_back = [&] { mft_->GiveBackSpare(); };
+  if (Run(give_back).Code() != 0) Run(give_back);  // nobody else can try again
   if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
   const Common::Error error = Run([&] {
     SetVolumeFlags(kVolumeIsDirty, 0);
@@ -109,10 +110,10 @@ uint32_t NTFSDriver::LargestAttribute() const {
   return record_size_ - first - 8;
 }
 
+// The disk gets the record with the first attribute.
 FileRecordRef NTFSDriver::CreateFileRecord() {
   auto [number, image] = mft_->Take();
   try {
-    mft_->Write(number, image);
     const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(image));
     records_[number] = record.get();
     record->SetEnds(true);
@@ -151,23 +152,19 @@ Bitmap& NTFSDriver::Clusters() {
   return *clusters_;
 }
 
-std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count, uint64_t piece) {
+std::vector<ntfs::Run> NTFSDriver::FindClusters(uint64_t count, uint64_t piece) {
   std::vector<ntfs::Run> runs;
-  std::vector<ntfs::Run> too_short;
-  for (uint64_t missing = (count + piece - 1) / piece * piece; missing;) {
-    const std::vector<Bitmap::Extent> found = Clusters().Allocate(missing);
-    if (found.empty()) break;
-    for (const Bitmap::Extent& extent : found) {
-      const uint64_t rest = extent.count % piece;
-      const uint64_t taken = extent.count - rest;
-      if (free_clusters_) *free_clusters_ -= extent.count;
-      if (taken) runs.push_back({extent.first, 0, taken});
-      if (rest) too_short.push_back({extent.first + taken, 0, rest});
-      missing -= taken;
-    }
+  for (const Bitmap::Extent& extent : Clusters().Find(count, piece)) {
+    runs.push_back({extent.first, 0, extent.count});
   }
-  FreeClusters(too_short);
   return runs;
+}
+
+void NTFSDriver::TakeClusters(const std::vector<ntfs::Run>& runs) {
+  for (const ntfs::Run& run : runs) {
+    const uint64_t taken = Clusters().Take(run.lcn, run.length);
+    if (free_clusters_) *free_clusters_ -= taken;
+  }
 }
 
 void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {

@@ -101,14 +101,12 @@ void FileLayout::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
 std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
   // A power cut would tear records that lie in several pieces.
   const uint64_t piece = IsMft() ? driver_.ClustersOf(driver_.RecordSize()) : 1;
-  std::vector<Run> runs = driver_.TakeClusters(count, piece);
+  const std::vector<Run> runs = driver_.FindClusters(count, piece);
   uint64_t found = 0;
   for (const Run& run : runs) found += run.length;
-  if (found < least) {
-    driver_.FreeClusters(runs);
-    throw Common::Error(kHere.At(), Common::kDiskFull);
-  }
+  if (found < least) throw Common::Error(kHere.At(), Common::kDiskFull);
   taken_.insert(taken_.end(), runs.begin(), runs.end());
+  driver_.TakeClusters(runs);
   return runs;
 }
 
@@ -278,6 +276,7 @@ uint64_t FileLayout::FindRoom(const Part& part) {
 
 uint64_t FileLayout::TakeRecord() {
   const bool is_first = !records_.contains(kMftExtensionRecord);
+  new_records_.reserve(new_records_.size() + 1);  // so that what is taken is given back for sure
   auto [number, image] = driver_.Table().Take(IsMft(), is_first);
   new_records_.push_back(number);
   reinterpret_cast<RecordHeader&>(*image.data()).base_record = file_.GetFileReference();

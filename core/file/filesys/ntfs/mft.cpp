@@ -97,32 +97,30 @@ void Mft::WriteLast(uint64_t number) {
   }
 }
 
-std::optional<uint64_t> Mft::TakeNumber() {
+std::optional<uint64_t> Mft::FindFree() {
   while (true) {
-    const std::vector<Bitmap::Extent> found = bitmap_->Allocate(1);
+    const std::vector<Bitmap::Extent> found = bitmap_->Find(1);
     if (found.empty()) return std::nullopt;
     const uint64_t number = found[0].first;
-    // One that's in use although its bit says otherwise stays as it is.
     if (!IsInUse(number)) return number;
+    bitmap_->Take(number);  // it stays as it is, although its bit said otherwise
   }
 }
 
-uint64_t Mft::NeedNumber() {
-  std::optional<uint64_t> number = TakeNumber();
+uint64_t Mft::NeedFree() {
+  std::optional<uint64_t> number = FindFree();
   if (!number) {
     Grow();
-    number = TakeNumber();
+    number = FindFree();
   }
   if (!number) throw Common::Error(kHere.At(), Common::kDiskFull);
   return *number;
 }
 
 // The table may have to grow before there is a spare record: when another system has used them all.
-uint64_t Mft::TakeReserved() {
+uint64_t Mft::FindReserved() {
   for (; next_reserved_ < kFirstFree; ++next_reserved_) {
-    if (IsInUse(next_reserved_)) continue;
-    bitmap_->Set(next_reserved_);
-    return next_reserved_++;
+    if (!IsInUse(next_reserved_)) return next_reserved_;
   }
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
@@ -162,19 +160,27 @@ RecordBytes Mft::Format(uint64_t number) {
 std::pair<uint64_t, RecordBytes> Mft::Take(bool own, bool first_own) {
   OpenForChanges();
   if (first_own && own) return {kMftExtensionRecord, Format(kMftExtensionRecord)};
+  uint64_t number;
   if (own) {
-    const uint64_t number = spare_ ? *spare_ : TakeReserved();
-    spare_.reset();
-    return {number, Format(number)};
+    number = spare_ ? *spare_ : FindReserved();
+  } else {
+    if (!spare_) {
+      const uint64_t spare = NeedFree();
+      bitmap_->Take(spare);
+      spare_ = spare;
+    }
+    number = NeedFree();
   }
-  if (!spare_) spare_ = NeedNumber();
-  const uint64_t number = NeedNumber();
-  return {number, Format(number)};
+  RecordBytes record = Format(number);
+  bitmap_->Take(number);
+  if (own) spare_.reset();
+  if (number < kFirstFree) next_reserved_ = number + 1;
+  return {number, std::move(record)};
 }
 
 void Mft::GiveBack(uint64_t number) {
   if (number >= kFirstUserRecord) next_reserved_ = std::min(next_reserved_, number);
-  bitmap_->Free(number, 1);
+  bitmap_->Free(number);
 }
 
 void Mft::GiveBackSpare() {

@@ -37,9 +37,9 @@ class Mft {
   void OpenForChanges();
   bool IsInUse(uint64_t number);
   WriteOrder OrderOf(uint64_t number, const RecordBytes& record);
-  std::optional<uint64_t> TakeNumber();
-  uint64_t NeedNumber();
-  uint64_t TakeReserved();
+  std::optional<uint64_t> FindFree();
+  uint64_t NeedFree();
+  uint64_t FindReserved();
   void Grow();
   RecordBytes Format(uint64_t number);
 

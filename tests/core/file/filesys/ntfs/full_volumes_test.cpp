@@ -95,7 +95,7 @@ TEST(NtfsWithoutRoom, KeepAFileWithManyNamesWhenThePowerFails) {
 void UseAllRecords(ntfs::NTFSDriver& driver) {
   const auto table = driver.OpenSystemRecord(ntfs::kMftRecord);
   const uint64_t records = table->NeedAttribute(ntfs::kData)->Size() / driver.RecordSize();
-  ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Allocate(records);
+  ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Take(0, records);
 }
 
 // Another system may leave no record free. Then the first new file makes the table grow, by many
