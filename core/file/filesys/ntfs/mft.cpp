@@ -60,17 +60,19 @@ void Mft::OpenForChanges() {
   bitmap_.emplace(bits, std::min(data_->Size() / record_size_, 8 * bits->Size()), kFirstFree);
 }
 
-bool Mft::IsInUse(uint64_t number) {
-  RecordBytes record(sizeof(RecordHeader));
-  data_->Read(number * record_size_, uint32_t(record.size()), record.data());
-  return HeaderOf(record).flags & kRecordInUse;
+RecordHeader Mft::ReadHeader(uint64_t number) {
+  RecordHeader header{};
+  data_->Read(number * record_size_, sizeof(header), &header);
+  return header;
 }
 
-// Nothing leads yet to one that was free.
+// Nothing leads yet to one that was free, nor to a new file that has no name.
 WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   const uint64_t base = HeaderOf(record).base_record;
   if (base != 0 && (base & kRecordNumber) == kMftRecord) return kWriteTableParts;
-  if (!IsInUse(number)) return FileSystemDriver::kWriteFirst;
+  const RecordHeader old = ReadHeader(number);
+  const bool has_owner = old.links != 0 || old.base_record != 0;
+  if (!(old.flags & kRecordInUse) || !has_owner) return FileSystemDriver::kWriteFirst;
   return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 

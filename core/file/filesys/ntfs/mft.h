@@ -35,7 +35,8 @@ class Mft {
 
  private:
   void OpenForChanges();
-  bool IsInUse(uint64_t number);
+  RecordHeader ReadHeader(uint64_t number);
+  bool IsInUse(uint64_t number) { return ReadHeader(number).flags & kRecordInUse; }
   WriteOrder OrderOf(uint64_t number, const RecordBytes& record);
   std::optional<uint64_t> FindFree();
   uint64_t NeedFree();

@@ -4,6 +4,8 @@
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/names.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/known_changes.h"
 
@@ -124,6 +126,23 @@ TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
   }
   EXPECT_EQ(RunNtfsTools("cat >v.img; check; ntfsls -f v.img | grep -c ^new", volume.disk.bytes),
             std::to_string(kFiles) + "\n");
+}
+
+// A full disk is brought up to date while a file is being made. Its record has no name there yet,
+// and must get it before a directory leads to it.
+TEST(NtfsWithoutRoom, NameANewFileOnTheDiskBeforeItsDirectoryDoes) {
+  NtfsVolume volume("make 4M -c 4096");
+  const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+      &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+  const Common::Error error = driver->Run([&] {
+    driver->BeginChange();
+    const ntfs::FileRecordRef file = driver->CreateFileRecord();
+    file->CreateAttribute(ntfs::kData, {});
+    driver->FlushBuffers();
+    file->SetFileNames({ntfs::MakeName({}, u"new")});
+    EXPECT_TRUE(driver->Table().IsNew(file->Number()));
+  });
+  EXPECT_EQ(error.Code(), 0u);
 }
 
 // No cluster is free, and the folders have no free blocks, as another system makes them. Each file
