@@ -137,8 +137,8 @@ void Attribute::SetSize(uint64_t size) {
     if (size > allocated_) AddClusters(size, false);
     return StoreSizes(size, initialized_);
   }
-  driver_.MakeChange(record_, [&] {
-    FileLayout layout(record_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
     ReadAllRuns();
     RunList runs = runs_;
     layout.FreeLater(runs.Cut(driver_.ClustersOf(size)));
@@ -148,8 +148,8 @@ void Attribute::SetSize(uint64_t size) {
 }
 
 void Attribute::StoreValue(Bytes value) {
-  driver_.MakeChange(record_, [&] {
-    FileLayout layout(record_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
     layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
     layout.Store();
   });
@@ -157,22 +157,26 @@ void Attribute::StoreValue(Bytes value) {
 
 void Attribute::LeaveRecord() {
   if (!driver_.MayLeaveRecord(type_)) throw Common::Error(kHere.At(), Common::kDiskFull);
-  FileLayout layout(record_);
-  layout.MoveToClusters(type_, name_);
-  layout.Store();
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
+    layout.MoveToClusters(type_, name_);
+    layout.Store();
+  });
 }
 
 // Makes room for a value of this size, or with `partly` for as much of it as the volume can hold.
 void Attribute::AddClusters(uint64_t size, bool partly) {
-  FileLayout layout(record_);
-  ReadAllRuns();
-  RunList runs = runs_;
-  Require(runs.End() < driver_.ClustersOf(size), kHere.At());  // as the file's record says
-  const uint64_t missing = driver_.ClustersOf(size) - runs.End();
-  for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
-    runs.Append(run.lcn, run.length);
-  }
-  StoreRuns(layout, std::move(runs), size_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
+    ReadAllRuns();
+    RunList runs = runs_;
+    Require(runs.End() < driver_.ClustersOf(size), kHere.At());  // as the file's record says
+    const uint64_t missing = driver_.ClustersOf(size) - runs.End();
+    for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
+      runs.Append(run.lcn, run.length);
+    }
+    StoreRuns(layout, std::move(runs), size_);
+  });
 }
 
 // Parts that tell of none of the changed runs stay as they are. The others become those of a plain

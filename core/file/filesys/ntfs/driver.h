@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <optional>
-#include <set>
 
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/record.h"
@@ -15,6 +14,7 @@ class ExtendIndex;
 class Mft;
 class NTFSDirectory;
 class NTFSFile;
+class Placement;
 class SecureStorage;
 
 // An NTFS volume. Its journal isn't kept: a volume whose journal still holds changes is only read,
@@ -80,13 +80,9 @@ class NTFSDriver : public FileSystemDriverWindows {
 
   // Runs a change that has no effect when it raises. On a full disk it's tried again: with what was
   // waiting to become free, and at last so that what finds no new place changes where it lies, file
-  // by file. So files can still be removed, renamed and made shorter.
-  void MakeChange(const BaseFileRecord& file, const std::function<void()>& change);
-  // Where a change of several files comes to the next one, so that it's known which finds no room.
-  void GoOnWith(const BaseFileRecord& file) { changing_ = file.Number(); }
-  bool ChangesInPlace(const BaseFileRecord& file) const {
-    return in_place_.contains(file.Number());
-  }
+  // by file. So files can still be removed, renamed and made shorter. A change that is a part of
+  // another one is tried again with that.
+  void MakeChange(const BaseFileRecord& file, const std::function<void(Placement&)>& change);
   // A file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
   // The directory that the cache keeps.
@@ -157,8 +153,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::map<uint64_t, NTFSFile*> opened_objects_;
   std::optional<uint64_t> free_clusters_;  // once somebody asked
   std::optional<uint64_t> moved_from_;     // a directory, since the last flush
-  std::optional<uint64_t> changing_;       // the file that a change has come to
-  std::set<uint64_t> in_place_;            // files whose change finds no new place
+  Placement* placement_ = nullptr;         // of the change under way
   bool protects_system_files_ = true;
 };
 

@@ -9,6 +9,7 @@
 #include "core/file/filesys/ntfs/extend_index.h"
 #include "core/file/filesys/ntfs/journal.h"
 #include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/placement.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/write_order.h"
 
@@ -55,25 +56,26 @@ void NTFSDriver::WriteBack() {
 }
 
 // What was done before is on the disk by the last tries, so that only this change needs an order.
-void NTFSDriver::MakeChange(const BaseFileRecord& file, const std::function<void()>& change) {
-  if (changing_) return change();
+void NTFSDriver::MakeChange(const BaseFileRecord& file,
+                            const std::function<void(Placement&)>& change) {
+  if (placement_) return change(*placement_);
+  Placement placement;
+  placement_ = &placement;
   struct Reset {
     NTFSDriver& driver;
-    ~Reset() {
-      driver.changing_.reset();
-      driver.in_place_.clear();
-    }
+    ~Reset() { driver.placement_ = nullptr; }
   } reset{*this};
   while (true) {
-    GoOnWith(file);
+    placement.GoOnWith(file);
     try {
-      return change();
+      return change(placement);
     } catch (const Common::Error& error) {
-      if (error.Code() != Common::kDiskFull.code || in_place_.contains(*changing_)) throw;
+      const bool was_last_try = placement.in_place_.contains(placement.file_);
+      if (error.Code() != Common::kDiskFull.code || was_last_try) throw;
     }
     if (FreeSpace()) continue;
     FlushBuffers();
-    in_place_.insert(*changing_);
+    placement.in_place_.insert(placement.file_);
   }
 }
 

@@ -19,7 +19,8 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
 
 }  // namespace
 
-FileLayout::FileLayout(BaseFileRecord& file) : file_(file), driver_(file.Driver()) {
+FileLayout::FileLayout(const Placement& placement, BaseFileRecord& file)
+    : placement_(placement), file_(file), driver_(file.Driver()) {
   for (const auto& [key, entry] : file.attributes_) {
     for (const BaseFileRecord::Place& place : entry.places) {
       const AttributeHeader& header = file.GetAttributeRecord(key, place);
@@ -160,7 +161,7 @@ void FileLayout::Place() {
 // what makes room for it may need a further record.
 void FileLayout::ReturnList() {
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  if (IsMft() || driver_.ChangesInPlace(file_)) return;
+  if (IsMft() || placement_.IsInPlace(file_)) return;
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
   FreeLater(RunsOf(*list).Runs());
@@ -311,7 +312,7 @@ void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
 // there, too. That's needed once between two flushes.
 void FileLayout::RenewClusters(Part& part, uint64_t size) {
   RunList runs = RunsOf(part);
-  if (!driver_.ChangesInPlace(file_) && !IsNew(runs)) {
+  if (!placement_.IsInPlace(file_) && !IsNew(runs)) {
     FreeLater(runs.Runs());
     runs = {};
   }
@@ -406,7 +407,7 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
 // Records that continue the first one stay as the disk knows them, and others take their place.
 // Those of the table itself can't lie elsewhere.
 void FileLayout::RenewRecords() {
-  if (IsMft() || driver_.ChangesInPlace(file_)) return;
+  if (IsMft() || placement_.IsInPlace(file_)) return;
   std::vector<uint64_t> changed;
   for (const auto& [record, header] : records_) {
     const RecordBytes* const old = file_.FindRecordBytes(record);

@@ -4,7 +4,7 @@
 
 #include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/joint_write.h"
-#include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/placement.h"
 
 namespace ntfs {
 
@@ -13,7 +13,7 @@ namespace ntfs {
 // file table. What fails before the end of Store leaves the file and the volume as they were.
 class FileLayout {
  public:
-  explicit FileLayout(BaseFileRecord& file);
+  FileLayout(const Placement& placement, BaseFileRecord& file);
   ~FileLayout();
   FileLayout(const FileLayout&) = delete;
 
@@ -82,6 +82,7 @@ class FileLayout {
   RecordBytes MakeImage(uint64_t record) const;
   bool IsEmptied(uint64_t record, uint32_t used) const;
 
+  const Placement& placement_;
   BaseFileRecord& file_;
   NTFSDriver& driver_;
   std::vector<Part> parts_;

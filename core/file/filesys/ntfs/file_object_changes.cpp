@@ -167,8 +167,8 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
   if (tag & kLeadsElsewhere && record_->IsDirectory() && HasEntries(*record_)) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
-  record_->Driver().MakeChange(*record_, [&] {
-    JointChange change(record_->Driver());
+  record_->Driver().MakeChange(*record_, [&](Placement& placement) {
+    JointChange change(placement, record_->Driver());
     change.Begin(points->Tree());
     points->Remove(MakeReparseKey(GetReparseTag(), GetFileReference()));
     points->Insert(MakeReparseKey(tag, GetFileReference()));

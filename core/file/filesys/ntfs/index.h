@@ -7,7 +7,7 @@
 
 #include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/index_node.h"
-#include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/placement.h"
 
 namespace ntfs {
 
@@ -16,6 +16,9 @@ class JointWrite;
 
 // What an operation does to an index, until all of it can be stored.
 struct IndexChange {
+  explicit IndexChange(const Placement& where) : placement(where) {}
+
+  const Placement& placement;
   std::map<uint64_t, IndexNode> nodes;  // that differ, by VCN
   std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
   std::vector<uint64_t> created;        // blocks
@@ -75,7 +78,7 @@ class ITreeT {
   // The index's part in a change of several.
   friend class JointChange;
   const BaseFileRecord& Record() const { return record_; }
-  void BeginChange() { change_.emplace(); }
+  void JoinChange(const Placement& placement) { change_.emplace(placement); }
   void Prepare(JointChange& change, JointWrite& write);
   void TakeBlocks();
   void FinishChange();

@@ -61,8 +61,8 @@ std::vector<uint8_t> ITreeT::MakeRoot(NTFSDriver& driver, uint32_t attribute_typ
 void ITreeT::Run(const std::function<void()>& operation) {
   if (change_) return operation();
   NTFSDriver& driver = record_.Driver();
-  driver.MakeChange(record_, [&] {
-    JointChange change(driver);
+  driver.MakeChange(record_, [&](Placement& placement) {
+    JointChange change(placement, driver);
     change.Begin(*this);
     operation();
     change.Store();
@@ -91,7 +91,7 @@ std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
 // A block that the disk knows stays as it is there. What becomes of it goes to a new one, and so do
 // the blocks above it: up to the root, with which all changes at once.
 void ITreeT::MoveKnownBlocks() {
-  if (record_.Driver().ChangesInPlace(record_)) return;
+  if (change_->placement.IsInPlace(record_)) return;
   std::vector<uint64_t> known;
   for (const auto& [vcn, node] : change_->nodes) {
     if (vcn != kRoot && !IsNew(vcn)) known.push_back(vcn);
@@ -271,7 +271,7 @@ std::optional<LooseEntry> ITreeT::Prune(std::vector<Step>& path) {
 }
 
 uint64_t ITreeT::CreateIndexBuffer() {
-  if (record_.Driver().ChangesInPlace(record_)) {
+  if (change_->placement.IsInPlace(record_)) {
     throw Common::Error(kHere.At(), Common::kDiskFull);
   }
   const uint64_t vcn = TakeBlock() * vcns_per_block_;

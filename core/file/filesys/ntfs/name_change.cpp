@@ -89,8 +89,8 @@ void NameChange::SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_
 
 void NameChange::Store() {
   const BaseFileRecord& first = *files_[0].record;
-  first.Driver().MakeChange(first, [&] {
-    JointChange change(first.Driver());
+  first.Driver().MakeChange(first, [&](Placement& placement) {
+    JointChange change(placement, first.Driver());
     for (const Step& step : steps_) {
       change.Begin(step.directory);
       step.change();

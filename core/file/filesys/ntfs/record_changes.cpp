@@ -55,15 +55,17 @@ AttributeRef BaseFileRecord::CreateAttribute(uint32_t type, const std::u16string
   if (value.size() > definition->largest_size) throw Common::Error(kHere.At(), Common::kDiskFull);
   std::vector<uint8_t> stored(value.begin(), value.end());
   stored.resize(std::max<size_t>(stored.size(), size_t(definition->least_size)));
-  FileLayout layout(*this);
-  layout.Replace(type, name, 0, {MakeResident(type, name, 0, stored)});
-  layout.Store();
+  driver_.MakeChange(*this, [&](Placement& placement) {
+    FileLayout layout(placement, *this);
+    layout.Replace(type, name, 0, {MakeResident(type, name, 0, stored)});
+    layout.Store();
+  });
   return NeedAttribute(type, name);
 }
 
 void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
-  driver_.MakeChange(*this, [&] {
-    FileLayout layout(*this);
+  driver_.MakeChange(*this, [&](Placement& placement) {
+    FileLayout layout(placement, *this);
     layout.SetFileNames(names);
     layout.Store();
   });
