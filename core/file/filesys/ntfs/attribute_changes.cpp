@@ -23,7 +23,8 @@ const AttributeDefinition& Attribute::Definition() const {
   return *definition;
 }
 
-// What the volume allows only concerns values in the file's record. Others are beyond it.
+// Refuses a value in the file's record that would outgrow what the volume allows for its type.
+// Values in clusters are beyond that.
 void Attribute::CheckGrowth(uint64_t size) const {
   if (resident_ && size > value_.size() && size > Definition().largest_size) {
     throw Common::Error(kHere.At(), Common::kDiskFull);
@@ -179,8 +180,9 @@ void Attribute::AddClusters(uint64_t size, bool partly) {
   });
 }
 
-// Parts that tell of none of the changed runs stay as they are. The others become those of a plain
-// value: what is compressed or sparse changes only when it's empty before or after.
+// Stores a change of the runs. Parts that tell of none of the changed ones stay as they are. The
+// others become those of a plain value: what is compressed or sparse changes only when it's empty
+// before or after.
 void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
   uint64_t changed = std::min(runs.End(), runs_.End());
   if (changed) --changed;
@@ -222,7 +224,7 @@ void Attribute::StoreSizes(uint64_t size, uint64_t initialized) {
   initialized_ = initialized;
 }
 
-// Before a write there, writes zeros from the initialized size to the piece that it begins in.
+// Writes zeros from the initialized size up to the piece in which a write at this offset begins.
 void Attribute::FillUpTo(uint64_t offset) {
   const uint64_t end = offset / piece_size_ * piece_size_;
   if (initialized_ >= end) return;

@@ -18,7 +18,8 @@ constexpr uint64_t kWindow = 2048;  // bytes that are looked at together
 Bitmap::Bitmap(AttributeRef value, uint64_t count, uint64_t first)
     : value_(std::move(value)), count_(count), first_(first), hint_(first) {}
 
-// The bytes with the bits from `first` on: those up to `end`, or as many as are looked at together.
+// Reads the bytes with the bits from `first` on: those up to `end`, or as many as are looked at
+// together.
 std::vector<uint8_t> Bitmap::ReadWindow(uint64_t first, uint64_t end) {
   const uint64_t start = first / 8;
   std::vector<uint8_t> window(size_t(std::min(kWindow, (end + 7) / 8 - start)));
@@ -68,7 +69,7 @@ uint64_t Bitmap::Free(uint64_t first, uint64_t count) {
   return Change(first, count, false);
 }
 
-// Returns how many weren't so before.
+// Marks bits as in use or as free, and returns how many weren't so before.
 uint64_t Bitmap::Change(uint64_t first, uint64_t count, bool in_use) {
   Require(first <= count_ && count <= count_ - first, kHere.At());
   const uint64_t end = first + count;

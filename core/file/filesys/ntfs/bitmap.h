@@ -19,10 +19,11 @@ class Bitmap {
 
   void SetCount(uint64_t count) { count_ = count; }
 
-  // The lowest free ones, perhaps fewer than wanted, in extents of whole pieces. They stay free
-  // until somebody takes them: who keeps note of them before can give them back if that fails.
+  // Finds the lowest free bits, perhaps fewer than wanted, in extents of whole pieces. They stay
+  // free until somebody takes them: who keeps note of them before can give them back if that fails.
   std::vector<Extent> Find(uint64_t count, uint64_t piece = 1);
-  // Both return how many of them weren't so before. A failure may come when it's done to some.
+  // Mark bits as in use, or as free. Both return how many weren't so before. When they raise, some
+  // of the bits may have changed.
   uint64_t Take(uint64_t first, uint64_t count = 1);
   uint64_t Free(uint64_t first, uint64_t count = 1);
 

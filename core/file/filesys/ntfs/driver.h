@@ -54,7 +54,8 @@ class NTFSDriver : public FileSystemDriverWindows {
   uint32_t RecordSize() const { return record_size_; }
   uint32_t IndexBlockSize() const { return index_block_size_; }
   uint32_t LargestAttribute() const;  // what a record has room for
-  // What is written by itself is cached by itself, but never in more than a cluster.
+  // Returns the size of the cache's pieces for what is written by itself in so many bytes: as much,
+  // but never more than a cluster.
   uint32_t PieceSize(uint32_t wanted) const {
     return std::min(cluster_size_, std::max(wanted, BlockSize()));
   }
@@ -68,12 +69,14 @@ class NTFSDriver : public FileSystemDriverWindows {
   RecordBytes ReadFileRecord(uint64_t number);
   Mft& Table() { return *mft_; }
 
-  // Opened with the first call. Raises "The file is corrupted." on volumes that have none.
+  // Returns the volume's security descriptors, opened with the first call. Raises "The file is
+  // corrupted." on volumes that have none.
   SecureStorage& GetSecureStorage();
 
   bool IsExcluded(uint64_t reference) const;
   uint32_t Version() const { return version_; }  // 0x301 is 3.1
-  // Whether files of the system count as not existing, as they do unless somebody asks for them.
+  // Tells whether files of the system count as not existing, as they do unless somebody asks for
+  // them.
   bool ProtectsSystemFiles() const { return protects_system_files_; }
 
   // --- For changes
@@ -83,34 +86,36 @@ class NTFSDriver : public FileSystemDriverWindows {
   // by file. So files can still be removed, renamed and made shorter. A change that is a part of
   // another one is tried again with that.
   void MakeChange(const BaseFileRecord& file, const std::function<void(Placement&)>& change);
-  // A file without attributes. It ends with its last holder unless it gets a name.
+  // Makes a file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
-  // The directory that the cache keeps.
-  boost::intrusive_ptr<NTFSDirectory> OpenDirectory(uint64_t reference);
-  // The lists of files that have an object id or reparse data. Null when the volume has none.
+  // Returns the directory that a name tells as its parent, as the cache keeps it.
+  boost::intrusive_ptr<NTFSDirectory> OpenParent(uint64_t reference);
+  // Return the lists of files that have an object id or reparse data, or null when the volume has
+  // none.
   ExtendIndex* ObjectIds();
   ExtendIndex* ReparsePoints();
-  // Free clusters, perhaps fewer than wanted, in runs without VCNs. Each is a multiple of `piece`.
-  // Nothing takes them but TakeClusters.
+  // Finds free clusters, perhaps fewer than wanted, in runs without VCNs whose lengths are
+  // multiples of `piece`. They stay free until TakeClusters.
   std::vector<ntfs::Run> FindClusters(uint64_t count, uint64_t piece);
   void TakeClusters(const std::vector<ntfs::Run>& runs);
   void FreeClusters(const std::vector<ntfs::Run>& runs);  // that nothing leads to
-  // What a change will free at its end, where nothing may fail any more. Adds all but the holes, or
-  // raises "The file is corrupted." when a cluster is given up twice.
+  // Notes the clusters that a change will free at its end, where nothing may fail any more. Skips
+  // holes, and raises "The file is corrupted." when a cluster is given up twice.
   void PlanToFree(SpaceToFree& clusters, const std::vector<ntfs::Run>& runs) const;
   void FreeClustersLater(SpaceToFree clusters);
-  // Around the move of a file from this directory to another one, which the disk gets first. A file
-  // that loses one of several names moves too: the disk may not have the others yet. Both can't
-  // wait for each other, nor for a third one: so there's only one at a time that loses files.
+  // These stand around the move of a file from this directory to another one, which the disk gets
+  // first. A file that loses one of several names moves too: the disk may not have the others yet.
+  // Both can't wait for each other, nor for a third one: so there's only one at a time that loses
+  // files.
   void BeginMove(const BaseFileRecord& from);
   void EndMove(const BaseFileRecord& from);
-  // Whether files have left it that the disk may not have in their new place yet.
+  // Tells whether files have left the directory that the disk may not have in their new place yet.
   bool IsMovedFrom(const BaseFileRecord& directory) const {
     return moved_from_ == directory.Number();
   }
   // Fills new clusters, through the cache. What the value leaves free becomes zeros.
   void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value, uint32_t piece_size);
-  // What the volume allows for this type of attribute, or null.
+  // Returns what the volume allows for this type of attribute, or null.
   const AttributeDefinition* FindDefinition(uint32_t type);
   bool MayLeaveRecord(uint32_t type);
 

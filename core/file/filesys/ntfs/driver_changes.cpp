@@ -20,7 +20,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 
 }  // namespace
 
-// The mark is the last that is written, and the first.
+// The mark that the volume is in use is the first that a change writes, and goes last.
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
   const auto give_back = [&] { mft_->GiveBackSpare(); };
@@ -35,7 +35,8 @@ NTFSDriver::~NTFSDriver() {
   FlushAtEnd();
 }
 
-// After a power cut the volume's own system must check it, since no journal tells what was changed.
+// Marks the volume as in use. After a power cut its own system must check it then, since no journal
+// tells what was changed.
 void NTFSDriver::PrepareToWrite() {
   if (filter_.bits || !filter_.hidden.empty()) throw Common::Error(kHere.At(), Common::kReadOnly);
   FileSystemDriverWindows::PrepareToWrite();
@@ -55,7 +56,8 @@ void NTFSDriver::WriteBack() {
   moved_from_.reset();
 }
 
-// What was done before is on the disk by the last tries, so that only this change needs an order.
+// When the last tries begin, the disk has all that was done before, so that only this change needs
+// an order.
 void NTFSDriver::MakeChange(const BaseFileRecord& file,
                             const std::function<void(Placement&)>& change) {
   if (placement_) return change(*placement_);
@@ -93,7 +95,7 @@ void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   if (kind == kFreedClusters) FreeClusters({{first, 0, count}});
 }
 
-// Returns the old ones.
+// Clears and sets flags of the volume, and returns the old ones.
 uint16_t NTFSDriver::SetVolumeFlags(uint16_t clear, uint16_t set) {
   const auto volume = OpenSystemRecord(kVolumeRecord)->NeedAttribute(kVolumeInformation);
   VolumeInformation information{};
@@ -112,7 +114,7 @@ uint32_t NTFSDriver::LargestAttribute() const {
   return record_size_ - first - 8;
 }
 
-// The disk gets the record with the first attribute.
+// The disk gets the record together with its first attribute.
 FileRecordRef NTFSDriver::CreateFileRecord() {
   auto [number, image] = mft_->Take();
   try {
@@ -126,7 +128,7 @@ FileRecordRef NTFSDriver::CreateFileRecord() {
   }
 }
 
-boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenDirectory(uint64_t reference) {
+boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenParent(uint64_t reference) {
   const uint64_t id = (reference & kRecordNumber) == kRootRecord ? 0 : reference;
   return static_cast<NTFSDirectory*>(OpenCachedDirectory(id));
 }
@@ -174,7 +176,7 @@ void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
   for (const ntfs::Run& run : runs) {
     const uint64_t freed = Clusters().Free(run.lcn, run.length);
     if (free_clusters_) *free_clusters_ += freed;
-    // Who takes them next may want them in other pieces.
+    // Who takes the clusters next may want them cached in other pieces.
     DiscardBuffer(run.lcn * sectors, run.length * sectors);
   }
 }

@@ -115,7 +115,7 @@ void FileLayout::FreeLater(const std::vector<Run>& runs) {
   driver_.PlanToFree(freed_, runs);
 }
 
-// The runs of the first part of a value.
+// Reads the runs of the first part of a value.
 RunList FileLayout::RunsOf(const Part& part) const {
   const NonresidentHeader& header = NonresidentOf(part.bytes);
   RunList runs;
@@ -168,8 +168,8 @@ void FileLayout::ReturnList() {
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 
-// Files in several records have a list of their attributes, in the first one. What it holds is only
-// known at the end, but not its size.
+// Makes room for the list of attributes, which files in several records have in the first one. What
+// it holds is only known at the end, but not its size.
 void FileLayout::SizeList() {
   uint32_t size = 0;
   bool in_several = false;
@@ -223,8 +223,8 @@ void FileLayout::Relieve(uint64_t record) {
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
 
-// Moves a part to another record. The master file table describes itself: its own parts can't lie
-// just anywhere.
+// Moves a part to another record, and returns whether it may lie there. The master file table
+// describes itself: its own parts can't lie just anywhere.
 bool FileLayout::Move(Part& part) {
   if (IsMft()) {
     if (part.Type() == kData && part.record == kMftRecord) {
@@ -240,7 +240,8 @@ bool FileLayout::Move(Part& part) {
   return true;
 }
 
-// The first records stay where they can be found without the others.
+// Parts the runs of the master file table, so that its first records stay where they can be found
+// without the others.
 void FileLayout::SplitMftData(Part& part) {
   const uint64_t kept = driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize());
   const NonresidentHeader old = NonresidentOf(part.bytes);
@@ -285,7 +286,8 @@ uint64_t FileLayout::TakeRecord() {
   return number;
 }
 
-// Whatever a small value's flags say, it is neither compressed nor has it holes.
+// Moves a part's value from its record to clusters. Whatever the flags of a small value say, it is
+// neither compressed nor has it holes.
 void FileLayout::MoveToClusters(Part& part) {
   const Bytes value = ResidentValueOf(part.bytes);
   const uint64_t clusters = driver_.ClustersOf(value.size());
@@ -308,7 +310,7 @@ void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
   part.bytes = std::move(changed);
 }
 
-// A value that changes gets other clusters: the disk leads to the old ones until the records are
+// Gives a value that changes other clusters: the disk leads to the old ones until the records are
 // there, too. That's needed once between two flushes.
 void FileLayout::RenewClusters(Part& part, uint64_t size) {
   RunList runs = RunsOf(part);
@@ -332,7 +334,7 @@ bool FileLayout::IsNew(const RunList& runs) const {
   return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
-// Sorts by type, name and place in the value, as both a record and the list want it.
+// Sorts the parts by type, name and place in the value, as both a record and the list want it.
 void FileLayout::Sort() {
   std::ranges::stable_sort(parts_, [&](const Part& a, const Part& b) {
     const AttributeHeader& left = AttributeOf(a.bytes);
@@ -404,8 +406,8 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
   return image;
 }
 
-// Records that continue the first one stay as the disk knows them, and others take their place.
-// Those of the table itself can't lie elsewhere.
+// Puts new records in the place of those that continue the first one and have changed: these stay
+// as the disk knows them. Those of the master file table can't lie elsewhere.
 void FileLayout::RenewRecords() {
   if (IsMft() || placement_.IsInPlace(file_)) return;
   std::vector<uint64_t> changed;
@@ -452,7 +454,7 @@ void FileLayout::Prepare(JointWrite& write) {
       std::ranges::copy(
           value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
-      // If it changes where it lies, it follows the records, and must suit the old ones too.
+      // A list that changes where it lies follows the records, and must suit the old ones too.
       if (!IsNew(RunsOf(*list))) {
         const AttributeRef old = file_.NeedAttribute(kAttributeList);
         const std::vector<uint8_t> longer = old->ReadAll(kMaxAttributeListSize);
@@ -472,7 +474,7 @@ void FileLayout::Prepare(JointWrite& write) {
   }
 }
 
-// Whether the file gives the record up. The table keeps its own ones.
+// Tells whether the file gives the record up. The master file table keeps its own ones.
 bool FileLayout::IsEmptied(uint64_t record, uint32_t used) const {
   return used == 0 && record != file_.Number() && !IsMft();
 }

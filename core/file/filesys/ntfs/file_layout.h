@@ -17,22 +17,23 @@ class FileLayout {
   ~FileLayout();
   FileLayout(const FileLayout&) = delete;
 
-  // Puts other records in the place of an attribute's, from the one with this index on. They may be
-  // more or fewer. An attribute that the file lacks is added.
+  // Puts other records in the place of an attribute's, except for the first `kept` ones. They may
+  // be more or fewer. An attribute that the file lacks is added.
   void Replace(uint32_t type, const std::u16string& name, size_t kept,
                std::vector<AttributeRecord> records);
-  // The first record of an attribute, to change what doesn't concern its length.
+  // Returns the first record of an attribute, to change what doesn't concern its length.
   AttributeRecord& First(uint32_t type, const std::u16string& name);
 
-  // The value changes with the records, also where it lies in clusters.
+  // Sets an attribute's value. It changes together with the records, also where it lies in
+  // clusters.
   void SetValue(uint32_t type, const std::u16string& name, const std::vector<uint8_t>& value);
   void MoveToClusters(uint32_t type, const std::u16string& name);
 
-  // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
-  // full." when there are fewer than `least`.
+  // Takes clusters for a value, which are given back unless the change succeeds. Raises "The disk
+  // is full." when there are fewer than `least`.
   std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
-  // Frees them when the change has succeeded. Raises "The file is corrupted." when something else
-  // has given them up, too.
+  // Frees clusters when the change has succeeded. Raises "The file is corrupted." when something
+  // else has given them up, too.
   void FreeLater(const std::vector<Run>& runs);
 
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);

@@ -48,9 +48,9 @@ class ITreeT {
   // has no such index.
   ITreeT(BaseFileRecord& record, const std::u16string& name, const Collation& collation);
 
-  // The entry with this key; without one, an entry that differs in letter case only.
+  // Finds the entry with this key or, without one, an entry that differs in letter case only.
   Position FindNode(Bytes key);
-  // The first entry that doesn't come before the key.
+  // Finds the first entry that doesn't come before the key.
   Position LowerBound(Bytes key, bool exact = true);
   Position Begin();
   Position FindLast();
@@ -68,14 +68,14 @@ class ITreeT {
   void Replace(const Position& position, const LooseEntry& entry);  // whose key is equal to the old
   uint64_t Generation() const { return generation_; }               // grows with each change
 
-  // The value of the root of an empty index.
+  // Makes the value of the root of an empty index.
   static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
                                        CollationRule rule);
 
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
 
-  // The index's part in a change of several.
+  // These are the index's part in a change of several.
   friend class JointChange;
   const BaseFileRecord& Record() const { return record_; }
   void JoinChange(const Placement& placement) { change_.emplace(placement); }

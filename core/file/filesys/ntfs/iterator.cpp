@@ -28,8 +28,8 @@ void NTFSIterator::KeepEntry() {
   entry_.assign(start, start + entry.length);
 }
 
-// After a change of the directory: whether the entry is still there. Else the position is on what
-// comes behind it.
+// Finds the cursor's place again after a change of the directory. Returns whether the entry is
+// still there; else the position is on what comes behind it.
 bool NTFSIterator::FindAgain() {
   ITreeT& tree = directory_->Tree();
   if (generation_ == tree.Generation()) return true;

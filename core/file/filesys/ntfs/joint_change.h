@@ -20,7 +20,8 @@ class JointChange {
 
   // The next change of the index belongs to this one. All those of an index follow each other.
   void Begin(ITreeT& index);
-  // Where the attributes of a file change. An index brings its own ones there at the end.
+  // Returns the layout in which the attributes of a file change. An index brings its own ones there
+  // at the end.
   FileLayout& LayoutOf(BaseFileRecord& file);
   void Store();
 

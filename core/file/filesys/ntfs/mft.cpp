@@ -19,7 +19,7 @@ RecordHeader& ChangeHeader(RecordBytes& record) {
   return *reinterpret_cast<RecordHeader*>(record.data());
 }
 
-// A record without attributes. The old one's sequence number lives on.
+// Makes a record without attributes. The old one's sequence number lives on.
 RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) {
   RecordBytes record(size);
   RecordHeader& header = ChangeHeader(record);
@@ -66,7 +66,7 @@ RecordHeader Mft::ReadHeader(uint64_t number) {
   return header;
 }
 
-// Nothing leads yet to one that was free, nor to a new file that has no name.
+// Nothing leads yet to a record that was free, nor to that of a new file without a name.
 WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   const uint64_t base = HeaderOf(record).base_record;
   if (base != 0 && (base & kRecordNumber) == kMftRecord) return kWriteTableParts;
@@ -119,7 +119,8 @@ uint64_t Mft::NeedFree() {
   return *number;
 }
 
-// The table may have to grow before there is a spare record: when another system has used them all.
+// Finds one of the records that every system keeps free. The table needs it when it must grow
+// before there is a spare one: when another system has used them all.
 uint64_t Mft::FindReserved() {
   for (; next_reserved_ < kFirstFree; ++next_reserved_) {
     if (!IsInUse(next_reserved_)) return next_reserved_;
@@ -190,7 +191,7 @@ void Mft::GiveBackSpare() {
   spare_.reset();
 }
 
-// May be repeated after a failure.
+// Marks records as free. That may be repeated after a failure.
 void Mft::Free(uint64_t first, uint64_t count) {
   OpenForChanges();
   for (uint64_t number = first; number < first + count; ++number) {

@@ -15,7 +15,7 @@ namespace ntfs {
 class Placement {
  public:
   bool IsInPlace(const BaseFileRecord& file) const { return in_place_.contains(file.Number()); }
-  // Where a change of several files comes to the next one, so that it's known which finds no room.
+  // Names the file that a change of several comes to next, so that it's known which finds no room.
   void GoOnWith(const BaseFileRecord& file) { file_ = file.Number(); }
 
  private:

@@ -31,7 +31,8 @@ void BaseFileRecord::StoreRecord(uint64_t number, RecordBytes bytes) {
   (number == number_ ? base_ : extensions_.at(number)) = std::move(bytes);
 }
 
-// After a change: the file's records as they're stored now, and where its attributes lie.
+// Takes over the file's records as they're stored after a change, and where its attributes lie
+// there.
 void BaseFileRecord::TakeRecords(std::map<uint64_t, RecordBytes> records,
                                  const std::vector<StoredPart>& parts) {
   base_ = std::move(records[number_]);
@@ -85,7 +86,7 @@ void BaseFileRecord::SetFlags(uint16_t flags) {
   StoreRecord(number_, std::move(bytes));
 }
 
-// In these lists other systems would look for the file.
+// Finds the file's entries in the volume's lists, where other systems would look for it.
 std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindListEntries() {
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> entries;
   if (Attribute* const id = FindAttribute({kObjectId, {}})) {
@@ -105,7 +106,8 @@ std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindL
   return entries;
 }
 
-// Those of all attributes. Each must lie on the volume, and belong to no other that is given up.
+// Finds the clusters of all attributes. Each must lie on the volume, and belong to no other that is
+// given up.
 SpaceToFree BaseFileRecord::FindClusters() {
   SpaceToFree clusters;
   for (const auto& [key, entry] : attributes_) {
@@ -121,7 +123,7 @@ SpaceToFree BaseFileRecord::FindClusters() {
   return clusters;
 }
 
-// The file and all that it holds. What fails stops none of the rest.
+// Gives up the file and all that it holds. What fails stops none of the rest.
 void BaseFileRecord::Delete() {
   FirstFailure failure;
   failure.Try([&] {
