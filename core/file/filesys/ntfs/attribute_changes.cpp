@@ -173,7 +173,8 @@ void Attribute::AddClusters(uint64_t size, bool partly) {
     RunList runs = runs_;
     Require(runs.End() < driver_.ClustersOf(size), kHere.At());  // as the file's record says
     const uint64_t missing = driver_.ClustersOf(size) - runs.End();
-    for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
+    const uint32_t block_size = type_ == kIndexAllocation ? driver_.IndexBlockSize() : 1;
+    for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing, block_size)) {
       runs.Append(run.lcn, run.length);
     }
     StoreRuns(layout, std::move(runs), size_);

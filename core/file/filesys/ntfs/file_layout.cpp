@@ -99,13 +99,18 @@ void FileLayout::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
   reinterpret_cast<RecordHeader&>(*records_[file_.Number()].data()).links = uint16_t(names.size());
 }
 
-std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
-  // A power cut would tear records that lie in several pieces.
-  const uint64_t piece = IsMft() ? driver_.ClustersOf(driver_.RecordSize()) : 1;
-  const std::vector<Run> runs = driver_.FindClusters(count, piece);
-  uint64_t found = 0;
-  for (const Run& run : runs) found += run.length;
-  if (found < least) throw Common::Error(kHere.At(), Common::kDiskFull);
+// A power cut would tear records and index blocks that lie in several pieces. Only index blocks may
+// do so where nothing else is free: they rarely change where they lie.
+std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least, uint32_t block_size) {
+  const auto count_all = [](const std::vector<Run>& runs) {
+    uint64_t sum = 0;
+    for (const Run& run : runs) sum += run.length;
+    return sum;
+  };
+  const uint64_t piece = driver_.ClustersOf(IsMft() ? driver_.RecordSize() : block_size);
+  std::vector<Run> runs = driver_.FindClusters(count, piece);
+  if (count_all(runs) < least && piece > 1 && !IsMft()) runs = driver_.FindClusters(count, 1);
+  if (count_all(runs) < least) throw Common::Error(kHere.At(), Common::kDiskFull);
   taken_.insert(taken_.end(), runs.begin(), runs.end());
   driver_.TakeClusters(runs);
   return runs;

@@ -30,8 +30,9 @@ class FileLayout {
   void MoveToClusters(uint32_t type, const std::u16string& name);
 
   // Takes clusters for a value, which are given back unless the change succeeds. Raises "The disk
-  // is full." when there are fewer than `least`.
-  std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
+  // is full." when there are fewer than `least`. Blocks of `block_size` bytes lie in one piece if
+  // possible.
+  std::vector<Run> TakeClusters(uint64_t count, uint64_t least, uint32_t block_size = 1);
   // Frees clusters when the change has succeeded. Raises "The file is corrupted." when something
   // else has given them up, too.
   void FreeLater(const std::vector<Run>& runs);

@@ -413,7 +413,7 @@ AttributeRecord ITreeT::StoreFirstBlocks(FileLayout& layout,
   }
   const uint64_t clusters = driver.ClustersOf(value.size());
   RunList runs;
-  for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {
+  for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters, block_size_)) {
     runs.Append(run.lcn, run.length);
   }
   driver.WriteClusters(runs.Runs(), value, driver.PieceSize(driver.IndexBlockSize()));

@@ -128,6 +128,32 @@ TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
             std::to_string(kFiles) + "\n");
 }
 
+// On a full disk they may have to change where they lie, and a power cut would tear them.
+TEST(NtfsWithoutRoom, KeepIndexBlocksInOnePiece) {
+  std::vector<std::string> steps{"mkdir many"};
+  for (int i = 0; i < 200; ++i) steps.push_back("put " + std::to_string(i) + " 2000");
+  for (int i = 0; i < 200; i += 2) steps.push_back("remove " + std::to_string(i));
+  steps.push_back("flush");
+  for (int i = 0; i < 200; ++i) steps.push_back("put many/a-long-name-" + std::to_string(i) + " 0");
+  const KnownChanges changes({}, steps);
+  NtfsVolume volume("make 4M -c 512");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < steps.size(); ++i) ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+  }
+  const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+      &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+  const ntfs::FileRecordRef many =
+      driver->OpenFileRecord(driver->OpenCachedDirectory(0)->FindSubdir(u"many"));
+  const ntfs::AttributeRef blocks = many->NeedAttribute(ntfs::kIndexAllocation, u"$I30");
+  ASSERT_GT(blocks->Size(), 4 * driver->IndexBlockSize());
+  for (uint64_t block = 0; block < blocks->Size(); block += driver->IndexBlockSize()) {
+    uint64_t first, count;
+    blocks->GetPhysLocation(block, &first, &count);
+    EXPECT_GE(count * driver->BlockSize(), driver->IndexBlockSize()) << block;
+  }
+}
+
 // A full disk is brought up to date while a file is being made. Its record has no name there yet,
 // and must get it before a directory leads to it.
 TEST(NtfsWithoutRoom, NameANewFileOnTheDiskBeforeItsDirectoryDoes) {
