@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/encryption.h"
 #include "core/file/filesys/ntfs/lznt1.h"
@@ -65,7 +66,7 @@ const Run& Attribute::FindRun(uint64_t vcn) {
   return runs_.Find(vcn);
 }
 
-// Returns whether there was another one.
+// Reads the next part of the value's runs. Returns whether there was one.
 bool Attribute::ReadPart() {
   Require(!reading_part_, kHere.At());
   reading_part_ = true;
@@ -79,9 +80,7 @@ bool Attribute::ReadPart() {
   Require(header->nonresident && part.lowest_vcn == runs_.End(), kHere.At());
   const uint64_t end = part.highest_vcn + 1;
   Require(end <= INT64_MAX / driver_.ClusterSize(), kHere.At());  // so that bytes fit into 64 bits
-  const auto* start = reinterpret_cast<const uint8_t*>(header);
-  runs_.Decode({start + part.pairs_offset, start + header->length}, end,
-               driver_.VolumeSize() / driver_.SectorsPerCluster());
+  runs_.Decode(MappingPairsOf(part), end, driver_.ClusterCount());
   ++parts_read_;
   return true;
 }
@@ -164,7 +163,7 @@ void Attribute::ReadSectors(void* buffer, uint64_t offset, uint32_t count) {
   ReadRuns(static_cast<uint8_t*>(buffer), offset, count, &done, false, filled);
 }
 
-// Behind `filled` all counts as zeros, whatever the disk holds.
+// Reads along the runs. Behind `filled` all counts as zeros, whatever the disk holds.
 void Attribute::ReadRuns(uint8_t* to, uint64_t offset, uint64_t count, uint32_t* done, bool cached,
                          uint64_t filled) {
   const uint64_t cluster_size = driver_.ClusterSize();
@@ -262,7 +261,7 @@ std::map<uint64_t, uint64_t> Attribute::GetAllocationMap(uint64_t offset, uint64
   return ranges;
 }
 
-// How many clusters from there on are stored, until a hole comes. Counts no further than `most`.
+// Returns how many clusters from `vcn` on are stored before a hole comes, at most `most`.
 uint64_t Attribute::CountStored(uint64_t vcn, uint64_t most) {
   uint64_t stored = 0;
   while (stored < most) {
@@ -273,8 +272,8 @@ uint64_t Attribute::CountStored(uint64_t vcn, uint64_t most) {
   return std::min(stored, most);
 }
 
-// A unit with all its clusters is stored as it is, one with none is a hole, and the others are
-// compressed.
+// Reads compressed data by units. One with all its clusters is stored as it is, one with none is a
+// hole, and the others are compressed.
 void Attribute::ReadUnits(uint8_t* to, uint64_t offset, uint32_t count, uint32_t* done) {
   const uint64_t cluster_size = driver_.ClusterSize();
   for (uint32_t moved; count; to += moved, offset += moved, count -= moved) {

@@ -19,52 +19,54 @@ class NTFSDriver;
 // clusters. The runs of these are read as far as they're needed.
 class Attribute {
  public:
-  // Takes its first record.
+  // The header is that of the attribute's first record.
   Attribute(BaseFileRecord& record, uint32_t type, const std::u16string& name,
             const AttributeHeader& header);
 
   uint64_t Size() const { return resident_ ? value_.size() : size_; }
-  // As directories tell it: without holes, and of small values the room that they take.
+  // The size that directories tell: without holes, and of small values the room that they take.
   uint64_t SizeOnDisk() const { return resident_ ? (value_.size() + 7) / 8 * 8 : held_; }
   bool IsResident() const { return resident_; }
   uint16_t Flags() const { return flags_; }  // AttributeFlags
   uint32_t ClusterSize() const;              // the volume's
 
-  // What the driver itself works with, through the cache, cluster by cluster. Delivers less than
-  // `count` only at the end.
+  // Reads what the driver itself works with, through the cache and cluster by cluster. Delivers
+  // less than `count` only at the end.
   uint32_t Read(uint64_t offset, uint32_t count, void* buffer);
-  // All of a short one; more than `most` bytes are damage.
+  // Reads all of a short value. More than `most` bytes raise "The file is corrupted.".
   std::vector<uint8_t> ReadAll(uint32_t most);
-  // File data, as FileObject::Read.
+  // Reads file data, as FileObject::Read does.
   void ReadData(void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
 
-  // Encrypted data as they're stored, by whole blocks of the disk: the last one is read whole too.
+  // Reads encrypted data as they're stored, by whole blocks of the disk, the last one too.
   void ReadSectors(void* buffer, uint64_t offset, uint32_t count);
 
-  // As in FileObject, and the first block of the data, or 0.
+  // GetPhysLocation tells the same as that of FileObject, and GetFirstSector where the data begin,
+  // or 0.
   void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count);
   uint64_t GetFirstSector();
-  // The byte ranges that aren't holes.
+  // Returns the byte ranges that aren't holes, with the length of each.
   std::map<uint64_t, uint64_t> GetAllocationMap(uint64_t offset, uint64_t length);
 
-  // How the cache has a value that lies in clusters: by whole ones, or by what is written alone,
-  // such as a record.
+  // The size of the pieces in which the cache has a value that lies in clusters: whole ones, or
+  // what is written by itself, such as a record.
   uint32_t PieceSize() const { return piece_size_; }
   FileSystemDriver::BufferRef GetPiece(uint64_t offset, bool no_read = false);
-  // Whether nothing on the disk leads to the piece yet.
+  // Tells whether nothing on the disk leads to the piece yet.
   bool IsNew(uint64_t offset);
-  // Where the byte lies on the volume. Raises "The file is corrupted." for a hole.
+  // Returns where the byte lies on the volume. Raises "The file is corrupted." for a hole.
   uint64_t GetPosition(uint64_t offset);
 
   // --- Changes
 
-  // What the driver itself works with, through the cache. The value grows when the bytes don't lie
-  // within it. When it raises, nothing has changed.
+  // Writes what the driver itself works with, through the cache. The value grows when the bytes
+  // don't lie within it. When it raises, nothing has changed.
   void Write(uint64_t offset, Bytes bytes,
              FileSystemDriver::WriteOrder order = FileSystemDriver::kWriteFirst);
-  // File data, as FileObject::Write. On a full volume it may write less.
+  // Writes file data, as FileObject::Write does. On a full volume it may write less.
   void WriteData(const void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
-  // New bytes count as zeros. When it raises, nothing has changed.
+  // Makes the value shorter, or longer by bytes that count as zeros. When it raises, nothing has
+  // changed.
   void SetSize(uint64_t size);
 
   // Takes what the first part says after a change of the file's record.

@@ -23,17 +23,20 @@ const AttributeDefinition& Attribute::Definition() const {
   return *definition;
 }
 
-// What the volume allows only concerns values in the file's record. Others are beyond it.
+// Refuses a value in the file's record that would outgrow what the volume allows for its type.
+// Values in clusters are beyond that.
 void Attribute::CheckGrowth(uint64_t size) const {
   if (resident_ && size > value_.size() && size > Definition().largest_size) {
     throw Common::Error(kHere.At(), Common::kDiskFull);
   }
 }
 
-// Compressed and sparse values can only be emptied, and encrypted ones not changed at all.
+// Encrypted values can't be changed at all. Compressed and sparse ones can only be emptied, and
+// become plain when they're written again.
 void Attribute::RefuseChange(const Common::Failure& failure) const {
   if (flags_ & kEncrypted) throw Common::Error(kHere.At(), Common::kNotSupported);
-  if (!resident_ && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
+  const bool has_clusters = !resident_ && allocated_;
+  if (has_clusters && flags_ & (kCompressed | kSparse)) throw Common::Error(kHere.At(), failure);
 }
 
 void Attribute::Write(uint64_t offset, Bytes bytes, FileSystemDriver::WriteOrder order) {
@@ -135,8 +138,8 @@ void Attribute::SetSize(uint64_t size) {
     if (size > allocated_) AddClusters(size, false);
     return StoreSizes(size, initialized_);
   }
-  driver_.MakeChange(record_, [&] {
-    FileLayout layout(record_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
     ReadAllRuns();
     RunList runs = runs_;
     layout.FreeLater(runs.Cut(driver_.ClustersOf(size)));
@@ -146,8 +149,8 @@ void Attribute::SetSize(uint64_t size) {
 }
 
 void Attribute::StoreValue(Bytes value) {
-  driver_.MakeChange(record_, [&] {
-    FileLayout layout(record_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
     layout.Replace(type_, name_, 0, {MakeResident(type_, name_, flags_, value)});
     layout.Store();
   });
@@ -155,24 +158,32 @@ void Attribute::StoreValue(Bytes value) {
 
 void Attribute::LeaveRecord() {
   if (!driver_.MayLeaveRecord(type_)) throw Common::Error(kHere.At(), Common::kDiskFull);
-  FileLayout layout(record_);
-  layout.MoveToClusters(type_, name_);
-  layout.Store();
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
+    layout.MoveToClusters(type_, name_);
+    layout.Store();
+  });
 }
 
 // Makes room for a value of this size, or with `partly` for as much of it as the volume can hold.
 void Attribute::AddClusters(uint64_t size, bool partly) {
-  FileLayout layout(record_);
-  ReadAllRuns();
-  RunList runs = runs_;
-  const uint64_t missing = driver_.ClustersOf(size) - runs.End();
-  for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing)) {
-    runs.Append(run.lcn, run.length);
-  }
-  StoreRuns(layout, std::move(runs), size_);
+  driver_.MakeChange(record_, [&](Placement& placement) {
+    FileLayout layout(placement, record_);
+    ReadAllRuns();
+    RunList runs = runs_;
+    Require(runs.End() < driver_.ClustersOf(size), kHere.At());  // as the file's record says
+    const uint64_t missing = driver_.ClustersOf(size) - runs.End();
+    const uint32_t block_size = type_ == kIndexAllocation ? driver_.IndexBlockSize() : 1;
+    for (const Run& run : layout.TakeClusters(missing, partly ? 1 : missing, block_size)) {
+      runs.Append(run.lcn, run.length);
+    }
+    StoreRuns(layout, std::move(runs), size_);
+  });
 }
 
-// Parts that tell of none of the changed runs stay as they are.
+// Stores a change of the runs. Parts that tell of none of the changed ones stay as they are. The
+// others become those of a plain value: what is compressed or sparse changes only when it's empty
+// before or after.
 void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
   uint64_t changed = std::min(runs.End(), runs_.End());
   if (changed) --changed;
@@ -183,13 +194,12 @@ void Attribute::StoreRuns(FileLayout& layout, RunList runs, uint64_t size) {
     vcn = LowestVcnOf(*next);
     ++kept;
   }
-  const uint16_t flags = size ? flags_ : 0;  // what is empty is neither compressed nor sparse
   const uint32_t room = driver_.LargestAttribute() - NonresidentStart(name_);
   std::vector<AttributeRecord> records;
   do {
     const uint64_t lowest = vcn;
     const std::vector<uint8_t> pairs = runs.Encode(vcn, room);
-    records.push_back(MakeNonresident(type_, name_, flags, lowest, vcn, pairs));
+    records.push_back(MakeNonresident(type_, name_, 0, lowest, vcn, pairs));
   } while (vcn < runs.End());
   layout.Replace(type_, name_, kept, std::move(records));
   NonresidentHeader& first = NonresidentOf(layout.First(type_, name_));
@@ -215,7 +225,7 @@ void Attribute::StoreSizes(uint64_t size, uint64_t initialized) {
   initialized_ = initialized;
 }
 
-// Before a write there, writes zeros from the initialized size to the piece that it begins in.
+// Writes zeros from the initialized size up to the piece in which a write at this offset begins.
 void Attribute::FillUpTo(uint64_t offset) {
   const uint64_t end = offset / piece_size_ * piece_size_;
   if (initialized_ >= end) return;

@@ -52,8 +52,9 @@ Bytes ResidentValueOf(const AttributeRecord& record) {
   return Bytes(record).subspan(header.value_offset, header.value_length);
 }
 
-Bytes MappingPairsOf(const AttributeRecord& record) {
-  return Bytes(record).subspan(NonresidentOf(record).pairs_offset);
+Bytes MappingPairsOf(const NonresidentHeader& attribute) {
+  const auto* start = reinterpret_cast<const uint8_t*>(&attribute);
+  return {start + attribute.pairs_offset, start + attribute.length};
 }
 
 AttributeRecord MakeResident(uint32_t type, const std::u16string& name, uint16_t flags,

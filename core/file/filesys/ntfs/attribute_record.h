@@ -22,17 +22,19 @@ inline NonresidentHeader& NonresidentOf(AttributeRecord& record) {
 }
 
 std::u16string GetAttributeName(const AttributeHeader& attribute);
-// 0 for resident ones.
+// Returns 0 for resident attributes, which have no VCNs.
 uint64_t LowestVcnOf(const AttributeHeader& attribute);
 Bytes ResidentValueOf(const AttributeRecord& record);
-Bytes MappingPairsOf(const AttributeRecord& record);
+Bytes MappingPairsOf(const NonresidentHeader& attribute);
 
-// The instance is left for who gives them a place.
+// Makes the record of an attribute that has its value there. It gets its instance number together
+// with its place.
 AttributeRecord MakeResident(uint32_t type, const std::u16string& name, uint16_t flags,
                              Bytes value);
-// How long the next one would be without its mapping pairs.
+// Returns how long a record from MakeNonresident is without its mapping pairs.
 uint32_t NonresidentStart(const std::u16string& name);
-// The sizes are left at 0.
+// Makes the record of an attribute, or of a part of one, whose value lies in clusters. Its sizes
+// are left at 0.
 AttributeRecord MakeNonresident(uint32_t type, const std::u16string& name, uint16_t flags,
                                 uint64_t lowest_vcn, uint64_t end, Bytes pairs);
 

@@ -24,7 +24,7 @@ uint32_t GetSavedAttributes(const BaseFileRecord& record, uint32_t attributes, u
   constexpr uint32_t kSystemFile = 0x4;
   if (record.IsDirectory()) attributes = (attributes & ~kDirectoryAttribute) | kSavedDirectory;
   if (options & kDecrypted) attributes &= ~kSavedEncrypted;
-  // Of a root they only say that it's one.
+  // On a root directory these attributes only say that it is one.
   if (record.Number() == kRootRecord) attributes &= ~(kHiddenFile | kSystemFile);
   return attributes;
 }
@@ -55,7 +55,8 @@ void BackupObject::AddDescription(const NTFSFileObject& file, uint32_t options) 
   AddObjectId(file.Record());
 }
 
-// Where a file was made first is often left out, when it's still there.
+// Saves the object id, together with where the file was made first. That is often left out while
+// the file is still there.
 void BackupObject::AddObjectId(BaseFileRecord& record) {
   NTFSDriver& driver = record.Driver();
   const AttributeRef own = record.GetAttribute(kObjectId);

@@ -21,13 +21,13 @@ class BackupRecord : public FileSystemDriver::BackupObject {
   const std::vector<uint8_t> bytes_;
 };
 
-// A stream in the form of Windows' own backups.
+// Makes a stream in the form of Windows' own backups.
 std::vector<uint8_t> MakeWinStream(uint32_t id, uint32_t attributes, Bytes data);
 
 // A data stream without its holes.
 class BackupDataStream : public FileSystemDriver::BackupObject {
  public:
-  // As FileObject::Read.
+  // Reads data of the stream, as FileObject::Read does.
   using Source = std::function<void(void* to, uint64_t offset, uint32_t count, uint32_t* done)>;
 
   // The ranges are those that hold data. Memory that begins at a multiple of `block_size` suits the
@@ -49,7 +49,7 @@ class BackupDataStream : public FileSystemDriver::BackupObject {
   uint64_t end_ = 0;
 };
 
-// What the backup of encrypted data begins with: the keys, each in a form for one user.
+// Makes what the backup of encrypted data begins with: the keys, each in a form for one user.
 std::vector<uint8_t> MakeEFSFile(Bytes keys);
 
 // A data stream of an encrypted file, as it's stored.

@@ -5,7 +5,7 @@
 namespace ntfs {
 namespace {
 
-// The structure that lies there, or null.
+// Returns the structure that lies `offset` bytes into the data, or null.
 template <class T>
 const T* Find(Bytes bytes, size_t offset) {
   if (offset > bytes.size() || bytes.size() - offset < sizeof(T)) return nullptr;

@@ -12,7 +12,7 @@ namespace ntfs {
 
 class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileObject {
  public:
-  // Directories of the system, which have no id but the root's, count as not existing.
+  // Directories of the system count as not existing, except for the root.
   NTFSDirectory(NTFSDriver& driver, uint64_t id);
 
   std::unique_ptr<FileSystemDriver::IteratorObject> GetIterator() override;
@@ -44,7 +44,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
                int64_t access) override;
   void SetShortName(const std::u16string& name, const char16_t* short_name) override;
 
-  // Renews what stands here beside a name of a file that has changed.
+  // Renews what the directory tells beside the name of a file that has changed.
   void UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name);
 
   // --- For cursors

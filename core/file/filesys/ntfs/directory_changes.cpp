@@ -19,13 +19,13 @@ void CheckLength(const std::u16string& name) {
   }
 }
 
-// What a file is called beside its short names.
+// Counts a file's names without the short ones, which go with long ones.
 size_t CountLinks(const std::vector<NameValue>& names) {
   return size_t(std::ranges::count_if(
       names, [](const NameValue& name) { return NameOf(name).name_space != kShortName; }));
 }
 
-// The long name that belongs to a short one, or the reverse, in the same directory.
+// Finds the long name that belongs to a short one, or the reverse, in the same directory.
 const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValue& name) {
   const uint8_t own = NameOf(name).name_space;
   if (own != kLongName && own != kShortName) return nullptr;
@@ -36,8 +36,8 @@ const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValu
   return found == names.end() ? nullptr : &*found;
 }
 
-// What goes together when a directory loses an entry: the file's name that the entry shows, and its
-// partner if it has one.
+// Finds what goes together when a directory loses an entry: the file's name that the entry shows,
+// and its partner if it has one.
 std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) {
   const auto own = std::ranges::find_if(names, [&](const NameValue& other) {
     return NameOf(other).parent == NameOf(key).parent &&
@@ -56,13 +56,15 @@ bool HasEntries(BaseFileRecord& directory) {
   return bool(ITreeT(directory, u"$I30", collation).Begin());
 }
 
-// A junction has an index of its own, but every path through it leads elsewhere.
+// Refuses names that can't be, and all of them in a junction: that has an index of its own, but
+// every path through it leads elsewhere.
 void NTFSDirectory::CheckNewName(const std::u16string& name) const {
   CheckLength(name);
   if (GetReparseTag() & kLeadsElsewhere) throw Common::Error(kHere.At(), Common::kCreateFailed);
 }
 
-// Files of the system count as not existing, as when they're opened, and its own never lose a name.
+// Finds an entry that is about to change. Files of the system count as not existing, as when
+// they're opened, and its own never lose a name.
 ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
   ITreeT::Position position = FindFile(name);
   const IndexEntry& entry = Tree().Entry(position);
@@ -105,7 +107,7 @@ FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_di
   header.attributes = information.attributes;
   NameValue value = MakeName(header, name);
   NTFSFileObject(record).DescribeIn(NameOf(value));
-  // First: on a full disk the directory may reach the disk before the rest.
+  // The name comes first, since on a full disk the directory may reach the disk before the rest.
   record->SetFileNames({value});
   try {
     Tree().Insert(MakeNameEntry(record->GetFileReference(), value));
@@ -163,7 +165,8 @@ void NTFSDirectory::Rename(const std::u16string& name, FileSystemDriver::Directo
   Move(name, static_cast<NTFSDirectory&>(*target), new_name, false);
 }
 
-// The disk has the new file, and the other names of the old one, before the name changes hands.
+// Flushes first, so that the disk has the new file, and the other names of the old one, before the
+// name changes hands.
 void NTFSDirectory::Replace(const std::u16string& name, FileSystemDriver::DirectoryObject* target,
                             const std::u16string& new_name) {
   driver_.FlushBuffers();
@@ -274,7 +277,7 @@ void NTFSDirectory::SetShortName(const std::u16string& name, const char16_t* sho
   change.Store();
 }
 
-// The entry may be another file's whose name differs in letter case only.
+// Changes nothing when the entry is that of another file, whose name differs in letter case only.
 void NTFSDirectory::UpdateIndexEntry(const NTFSFileObject& file, const NameValue& name) {
   const ITreeT::Position position = Tree().FindNode(name);
   if (!position || Tree().Entry(position).file_reference != file.GetFileReference()) return;

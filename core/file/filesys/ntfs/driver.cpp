@@ -14,7 +14,7 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver"};
 
-// "SYPR": whether files of the system count as not existing.
+// "SYPR" tells or sets whether files of the system count as not existing.
 struct ProtectionRequest : ioctl_request {
   uint8_t set;
   uint8_t value;
@@ -47,7 +47,7 @@ uint64_t NTFSDriver::CountFreeClusters() {
     uint32_t done = 0;
     bitmap->ReadData(piece->data, cluster / 8, bytes, &done);
     Require(done == bytes, kHere.At());
-    // Those behind the last cluster are set.
+    // The bits behind the last cluster are set.
     if (bits % 8) piece->data[bytes - 1] &= (1 << bits % 8) - 1;
     for (uint32_t i = 0; i < bytes; ++i) used += std::popcount(piece->data[i]);
   }
@@ -80,7 +80,7 @@ void NTFSDriver::IOCTL(ioctl_request* request) {
   }
 }
 
-// All of a cluster are read at once.
+// Reads all pieces of a cluster at once.
 FileSystemDriver::BufferRef NTFSDriver::GetPiece(uint64_t block, uint32_t size, bool no_read) {
   const uint32_t count = size / BlockSize();
   const uint32_t sectors = SectorsPerCluster();

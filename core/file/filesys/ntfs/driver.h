@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <optional>
-#include <set>
 
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/record.h"
@@ -15,6 +14,7 @@ class ExtendIndex;
 class Mft;
 class NTFSDirectory;
 class NTFSFile;
+class Placement;
 class SecureStorage;
 
 // An NTFS volume. Its journal isn't kept: a volume whose journal still holds changes is only read,
@@ -49,11 +49,13 @@ class NTFSDriver : public FileSystemDriverWindows {
 
   uint32_t ClusterSize() const { return cluster_size_; }
   uint32_t SectorsPerCluster() const { return cluster_size_ / BlockSize(); }
+  uint64_t ClusterCount() const { return cluster_count_; }
   uint64_t ClustersOf(uint64_t bytes) const { return (bytes + cluster_size_ - 1) / cluster_size_; }
   uint32_t RecordSize() const { return record_size_; }
   uint32_t IndexBlockSize() const { return index_block_size_; }
   uint32_t LargestAttribute() const;  // what a record has room for
-  // What is written by itself is cached by itself, but never in more than a cluster.
+  // Returns the size of the cache's pieces for what is written by itself in so many bytes: as much,
+  // but never more than a cluster.
   uint32_t PieceSize(uint32_t wanted) const {
     return std::min(cluster_size_, std::max(wanted, BlockSize()));
   }
@@ -67,48 +69,53 @@ class NTFSDriver : public FileSystemDriverWindows {
   RecordBytes ReadFileRecord(uint64_t number);
   Mft& Table() { return *mft_; }
 
-  // Opened with the first call. Raises "The file is corrupted." on volumes that have none.
+  // Returns the volume's security descriptors, opened with the first call. Raises "The file is
+  // corrupted." on volumes that have none.
   SecureStorage& GetSecureStorage();
 
   bool IsExcluded(uint64_t reference) const;
   uint32_t Version() const { return version_; }  // 0x301 is 3.1
-  // Whether files of the system count as not existing, as they do unless somebody asks for them.
+  // Tells whether files of the system count as not existing, as they do unless somebody asks for
+  // them.
   bool ProtectsSystemFiles() const { return protects_system_files_; }
 
   // --- For changes
 
   // Runs a change that has no effect when it raises. On a full disk it's tried again: with what was
   // waiting to become free, and at last so that what finds no new place changes where it lies, file
-  // by file. So files can still be removed, renamed and made shorter.
-  void MakeChange(const BaseFileRecord& file, const std::function<void()>& change);
-  // Where a change of several files comes to the next one, so that it's known which finds no room.
-  void GoOnWith(const BaseFileRecord& file) { changing_ = file.Number(); }
-  bool ChangesInPlace(const BaseFileRecord& file) const {
-    return in_place_.contains(file.Number());
-  }
-  // A file without attributes. It ends with its last holder unless it gets a name.
+  // by file. So files can still be removed, renamed and made shorter. A change that is a part of
+  // another one is tried again with that.
+  void MakeChange(const BaseFileRecord& file, const std::function<void(Placement&)>& change);
+  // Makes a file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
-  // The directory that the cache keeps.
-  boost::intrusive_ptr<NTFSDirectory> OpenDirectory(uint64_t reference);
-  // The lists of files that have an object id or reparse data. Null when the volume has none.
+  // Returns the directory that a name tells as its parent, as the cache keeps it.
+  boost::intrusive_ptr<NTFSDirectory> OpenParent(uint64_t reference);
+  // Return the lists of files that have an object id or reparse data, or null when the volume has
+  // none.
   ExtendIndex* ObjectIds();
   ExtendIndex* ReparsePoints();
-  // Free clusters, perhaps fewer than wanted, in runs without VCNs. Each is a multiple of `piece`.
-  std::vector<ntfs::Run> TakeClusters(uint64_t count, uint64_t piece = 1);
-  void FreeClusters(const std::vector<ntfs::Run>& runs);       // that nothing leads to
-  void FreeClustersLater(const std::vector<ntfs::Run>& runs);  // and skips the holes
-  // Around the move of a file from this directory to another one, which the disk gets first. A file
-  // that loses one of several names moves too: the disk may not have the others yet. Both can't
-  // wait for each other, nor for a third one: so there's only one at a time that loses files.
+  // Finds free clusters, perhaps fewer than wanted, in runs without VCNs whose lengths are
+  // multiples of `piece`. They stay free until TakeClusters.
+  std::vector<ntfs::Run> FindClusters(uint64_t count, uint64_t piece);
+  void TakeClusters(const std::vector<ntfs::Run>& runs);
+  void FreeClusters(const std::vector<ntfs::Run>& runs);  // that nothing leads to
+  // Notes the clusters that a change will free at its end, where nothing may fail any more. Skips
+  // holes, and raises "The file is corrupted." when a cluster is given up twice.
+  void PlanToFree(SpaceToFree& clusters, const std::vector<ntfs::Run>& runs) const;
+  void FreeClustersLater(SpaceToFree clusters);
+  // These stand around the move of a file from this directory to another one, which the disk gets
+  // first. A file that loses one of several names moves too: the disk may not have the others yet.
+  // Both can't wait for each other, nor for a third one: so there's only one at a time that loses
+  // files.
   void BeginMove(const BaseFileRecord& from);
   void EndMove(const BaseFileRecord& from);
-  // Whether files have left it that the disk may not have in their new place yet.
+  // Tells whether files have left the directory that the disk may not have in their new place yet.
   bool IsMovedFrom(const BaseFileRecord& directory) const {
     return moved_from_ == directory.Number();
   }
   // Fills new clusters, through the cache. What the value leaves free becomes zeros.
   void WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value, uint32_t piece_size);
-  // What the volume allows for this type of attribute, or null.
+  // Returns what the volume allows for this type of attribute, or null.
   const AttributeDefinition* FindDefinition(uint32_t type);
   bool MayLeaveRecord(uint32_t type);
 
@@ -151,8 +158,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   std::map<uint64_t, NTFSFile*> opened_objects_;
   std::optional<uint64_t> free_clusters_;  // once somebody asked
   std::optional<uint64_t> moved_from_;     // a directory, since the last flush
-  std::optional<uint64_t> changing_;       // the file that a change has come to
-  std::set<uint64_t> in_place_;            // files whose change finds no new place
+  Placement* placement_ = nullptr;         // of the change under way
   bool protects_system_files_ = true;
 };
 

@@ -9,6 +9,7 @@
 #include "core/file/filesys/ntfs/extend_index.h"
 #include "core/file/filesys/ntfs/journal.h"
 #include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/placement.h"
 #include "core/file/filesys/ntfs/secure_storage.h"
 #include "core/file/filesys/ntfs/write_order.h"
 
@@ -19,10 +20,11 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 
 }  // namespace
 
-// The mark is the last that is written, and the first.
+// The mark that the volume is in use is the first that a change writes, and goes last.
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
-  Run([&] { mft_->GiveBackSpare(); });
+  const auto give_back = [&] { mft_->GiveBackSpare(); };
+  if (Run(give_back).Code() != 0) Run(give_back);  // nobody else can try again
   if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
   const Common::Error error = Run([&] {
     SetVolumeFlags(kVolumeIsDirty, 0);
@@ -33,7 +35,8 @@ NTFSDriver::~NTFSDriver() {
   FlushAtEnd();
 }
 
-// After a power cut the volume's own system must check it, since no journal tells what was changed.
+// Marks the volume as in use. After a power cut its own system must check it then, since no journal
+// tells what was changed.
 void NTFSDriver::PrepareToWrite() {
   if (filter_.bits || !filter_.hidden.empty()) throw Common::Error(kHere.At(), Common::kReadOnly);
   FileSystemDriverWindows::PrepareToWrite();
@@ -53,26 +56,28 @@ void NTFSDriver::WriteBack() {
   moved_from_.reset();
 }
 
-// What was done before is on the disk by the last tries, so that only this change needs an order.
-void NTFSDriver::MakeChange(const BaseFileRecord& file, const std::function<void()>& change) {
-  if (changing_) return change();
+// When the last tries begin, the disk has all that was done before, so that only this change needs
+// an order.
+void NTFSDriver::MakeChange(const BaseFileRecord& file,
+                            const std::function<void(Placement&)>& change) {
+  if (placement_) return change(*placement_);
+  Placement placement;
+  placement_ = &placement;
   struct Reset {
     NTFSDriver& driver;
-    ~Reset() {
-      driver.changing_.reset();
-      driver.in_place_.clear();
-    }
+    ~Reset() { driver.placement_ = nullptr; }
   } reset{*this};
   while (true) {
-    GoOnWith(file);
+    placement.GoOnWith(file);
     try {
-      return change();
+      return change(placement);
     } catch (const Common::Error& error) {
-      if (error.Code() != Common::kDiskFull.code || in_place_.contains(*changing_)) throw;
+      const bool was_last_try = placement.in_place_.contains(placement.file_);
+      if (error.Code() != Common::kDiskFull.code || was_last_try) throw;
     }
     if (FreeSpace()) continue;
     FlushBuffers();
-    in_place_.insert(*changing_);
+    placement.in_place_.insert(placement.file_);
   }
 }
 
@@ -90,7 +95,7 @@ void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   if (kind == kFreedClusters) FreeClusters({{first, 0, count}});
 }
 
-// Returns the old ones.
+// Clears and sets flags of the volume, and returns the old ones.
 uint16_t NTFSDriver::SetVolumeFlags(uint16_t clear, uint16_t set) {
   const auto volume = OpenSystemRecord(kVolumeRecord)->NeedAttribute(kVolumeInformation);
   VolumeInformation information{};
@@ -109,10 +114,10 @@ uint32_t NTFSDriver::LargestAttribute() const {
   return record_size_ - first - 8;
 }
 
+// The disk gets the record together with its first attribute.
 FileRecordRef NTFSDriver::CreateFileRecord() {
   auto [number, image] = mft_->Take();
   try {
-    mft_->Write(number, image);
     const auto record = boost::make_shared<BaseFileRecord>(*this, number, std::move(image));
     records_[number] = record.get();
     record->SetEnds(true);
@@ -123,7 +128,7 @@ FileRecordRef NTFSDriver::CreateFileRecord() {
   }
 }
 
-boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenDirectory(uint64_t reference) {
+boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenParent(uint64_t reference) {
   const uint64_t id = (reference & kRecordNumber) == kRootRecord ? 0 : reference;
   return static_cast<NTFSDirectory*>(OpenCachedDirectory(id));
 }
@@ -151,23 +156,19 @@ Bitmap& NTFSDriver::Clusters() {
   return *clusters_;
 }
 
-std::vector<ntfs::Run> NTFSDriver::TakeClusters(uint64_t count, uint64_t piece) {
+std::vector<ntfs::Run> NTFSDriver::FindClusters(uint64_t count, uint64_t piece) {
   std::vector<ntfs::Run> runs;
-  std::vector<ntfs::Run> too_short;
-  for (uint64_t missing = (count + piece - 1) / piece * piece; missing;) {
-    const std::vector<Bitmap::Extent> found = Clusters().Allocate(missing);
-    if (found.empty()) break;
-    for (const Bitmap::Extent& extent : found) {
-      const uint64_t rest = extent.count % piece;
-      const uint64_t taken = extent.count - rest;
-      if (free_clusters_) *free_clusters_ -= extent.count;
-      if (taken) runs.push_back({extent.first, 0, taken});
-      if (rest) too_short.push_back({extent.first + taken, 0, rest});
-      missing -= taken;
-    }
+  for (const Bitmap::Extent& extent : Clusters().Find(count, piece)) {
+    runs.push_back({extent.first, 0, extent.count});
   }
-  FreeClusters(too_short);
   return runs;
+}
+
+void NTFSDriver::TakeClusters(const std::vector<ntfs::Run>& runs) {
+  for (const ntfs::Run& run : runs) {
+    const uint64_t taken = Clusters().Take(run.lcn, run.length);
+    if (free_clusters_) *free_clusters_ -= taken;
+  }
 }
 
 void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
@@ -175,15 +176,22 @@ void NTFSDriver::FreeClusters(const std::vector<ntfs::Run>& runs) {
   for (const ntfs::Run& run : runs) {
     const uint64_t freed = Clusters().Free(run.lcn, run.length);
     if (free_clusters_) *free_clusters_ += freed;
-    // Who takes them next may want them in other pieces.
+    // Who takes the clusters next may want them cached in other pieces.
     DiscardBuffer(run.lcn * sectors, run.length * sectors);
   }
 }
 
-void NTFSDriver::FreeClustersLater(const std::vector<ntfs::Run>& runs) {
+void NTFSDriver::PlanToFree(SpaceToFree& clusters, const std::vector<ntfs::Run>& runs) const {
   for (const ntfs::Run& run : runs) {
-    if (!run.IsHole()) FreeLater(kFreedClusters, run.lcn, run.length);
+    if (run.IsHole()) continue;
+    Require(!IsFreedLater(kFreedClusters, run.lcn, run.length), kHere.At());
+    clusters.Add(run.lcn, run.length);
   }
+}
+
+void NTFSDriver::FreeClustersLater(SpaceToFree clusters) {
+  clusters.FreeAll(
+      [&](uint64_t first, uint64_t count) { FreeLater(kFreedClusters, first, count); });
 }
 
 void NTFSDriver::WriteClusters(const std::vector<ntfs::Run>& runs, Bytes value,

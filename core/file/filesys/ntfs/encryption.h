@@ -7,7 +7,8 @@ namespace ntfs {
 
 class BaseFileRecord;
 
-// Encrypted files keep their keys, and directories do whose new files become such.
+// Tells whether there are keys. Encrypted files keep theirs, and directories whose new files become
+// encrypted have some, too.
 bool HasKeys(BaseFileRecord& record);
 std::vector<uint8_t> ReadKeys(BaseFileRecord& record);
 

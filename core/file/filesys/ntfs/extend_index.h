@@ -8,14 +8,14 @@ namespace ntfs {
 
 inline constexpr uint32_t kObjectIdSize = 16;
 
-// The key of a file in the list of reparse points.
+// Makes the key of a file in the list of reparse points.
 std::vector<uint8_t> MakeReparseKey(uint32_t tag, uint64_t reference);
 
 // One of the lists that the volume keeps of all files with a certain attribute. It lies in a file
 // of the directory $Extend.
 class ExtendIndex {
  public:
-  // Keys have so many 32-bit words.
+  // The keys of this index have so many 32-bit words.
   ExtendIndex(NTFSDriver& driver, const std::u16string& file, const std::u16string& index,
               uint32_t words);
 

@@ -82,7 +82,7 @@ void NTFSFile::Flush() {
   changed_ = false;
 }
 
-// "IBSI": all but the file's data is wanted soon.
+// "IBSI" says that all but the file's data is wanted soon.
 void NTFSFile::IOCTL(ioctl_request* request) {
   if (request->code != RequestCode("IBSI")) return FileObject::IOCTL(request);
   Record().ReadAllAttributes();

@@ -17,17 +17,10 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
   return (sizeof(AttributeListEntry) + 2u * attribute.name_length + 7) / 8 * 8;
 }
 
-// The runs of a value in clusters, or of a part of one.
-RunList RunsOf(const AttributeRecord& record) {
-  const NonresidentHeader& header = NonresidentOf(record);
-  RunList runs;
-  runs.Decode(MappingPairsOf(record), header.highest_vcn + 1);
-  return runs;
-}
-
 }  // namespace
 
-FileLayout::FileLayout(BaseFileRecord& file) : file_(file), driver_(file.Driver()) {
+FileLayout::FileLayout(const Placement& placement, BaseFileRecord& file)
+    : placement_(placement), file_(file), driver_(file.Driver()) {
   for (const auto& [key, entry] : file.attributes_) {
     for (const BaseFileRecord::Place& place : entry.places) {
       const AttributeHeader& header = file.GetAttributeRecord(key, place);
@@ -106,22 +99,33 @@ void FileLayout::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
   reinterpret_cast<RecordHeader&>(*records_[file_.Number()].data()).links = uint16_t(names.size());
 }
 
-std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least) {
-  // A power cut would tear records that lie in several pieces.
-  const uint64_t piece = IsMft() ? driver_.ClustersOf(driver_.RecordSize()) : 1;
-  std::vector<Run> runs = driver_.TakeClusters(count, piece);
-  uint64_t found = 0;
-  for (const Run& run : runs) found += run.length;
-  if (found < least) {
-    driver_.FreeClusters(runs);
-    throw Common::Error(kHere.At(), Common::kDiskFull);
-  }
+// A power cut would tear records and index blocks that lie in several pieces. Only index blocks may
+// do so where nothing else is free: they rarely change where they lie.
+std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least, uint32_t block_size) {
+  const auto count_all = [](const std::vector<Run>& runs) {
+    uint64_t sum = 0;
+    for (const Run& run : runs) sum += run.length;
+    return sum;
+  };
+  const uint64_t piece = driver_.ClustersOf(IsMft() ? driver_.RecordSize() : block_size);
+  std::vector<Run> runs = driver_.FindClusters(count, piece);
+  if (count_all(runs) < least && piece > 1 && !IsMft()) runs = driver_.FindClusters(count, 1);
+  if (count_all(runs) < least) throw Common::Error(kHere.At(), Common::kDiskFull);
   taken_.insert(taken_.end(), runs.begin(), runs.end());
+  driver_.TakeClusters(runs);
   return runs;
 }
 
 void FileLayout::FreeLater(const std::vector<Run>& runs) {
-  freed_.insert(freed_.end(), runs.begin(), runs.end());
+  driver_.PlanToFree(freed_, runs);
+}
+
+// Reads the runs of the first part of a value.
+RunList FileLayout::RunsOf(const Part& part) const {
+  const NonresidentHeader& header = NonresidentOf(part.bytes);
+  RunList runs;
+  runs.Decode(MappingPairsOf(header), header.highest_vcn + 1, driver_.ClusterCount());
+  return runs;
 }
 
 bool FileLayout::IsMft() const {
@@ -162,15 +166,15 @@ void FileLayout::Place() {
 // what makes room for it may need a further record.
 void FileLayout::ReturnList() {
   const auto list = std::ranges::find(parts_, uint32_t(kAttributeList), &Part::Type);
-  if (IsMft() || driver_.ChangesInPlace(file_)) return;
+  if (IsMft() || placement_.IsInPlace(file_)) return;
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
-  FreeLater(RunsOf(list->bytes).Runs());
+  FreeLater(RunsOf(*list).Runs());
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 
-// Files in several records have a list of their attributes, in the first one. What it holds is only
-// known at the end, but not its size.
+// Makes room for the list of attributes, which files in several records have in the first one. What
+// it holds is only known at the end, but not its size.
 void FileLayout::SizeList() {
   uint32_t size = 0;
   bool in_several = false;
@@ -224,8 +228,8 @@ void FileLayout::Relieve(uint64_t record) {
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
 
-// Moves a part to another record. The master file table describes itself: its own parts can't lie
-// just anywhere.
+// Moves a part to another record, and returns whether it may lie there. The master file table
+// describes itself: its own parts can't lie just anywhere.
 bool FileLayout::Move(Part& part) {
   if (IsMft()) {
     if (part.Type() == kData && part.record == kMftRecord) {
@@ -241,13 +245,13 @@ bool FileLayout::Move(Part& part) {
   return true;
 }
 
-// The first records stay where they can be found without the others.
+// Parts the runs of the master file table, so that its first records stay where they can be found
+// without the others.
 void FileLayout::SplitMftData(Part& part) {
   const uint64_t kept = driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize());
   const NonresidentHeader old = NonresidentOf(part.bytes);
   const uint64_t end = old.highest_vcn + 1;
-  RunList runs;
-  runs.Decode(MappingPairsOf(part.bytes), end);
+  RunList runs = RunsOf(part);
   uint64_t vcn = kept;
   const AttributeRecord rest =
       MakeNonresident(kData, {}, old.flags, kept, end, runs.Encode(vcn, ~size_t(0)));
@@ -279,6 +283,7 @@ uint64_t FileLayout::FindRoom(const Part& part) {
 
 uint64_t FileLayout::TakeRecord() {
   const bool is_first = !records_.contains(kMftExtensionRecord);
+  new_records_.reserve(new_records_.size() + 1);  // so that what is taken is given back for sure
   auto [number, image] = driver_.Table().Take(IsMft(), is_first);
   new_records_.push_back(number);
   reinterpret_cast<RecordHeader&>(*image.data()).base_record = file_.GetFileReference();
@@ -286,7 +291,8 @@ uint64_t FileLayout::TakeRecord() {
   return number;
 }
 
-// Whatever a small value's flags say, it is neither compressed nor has it holes.
+// Moves a part's value from its record to clusters. Whatever the flags of a small value say, it is
+// neither compressed nor has it holes.
 void FileLayout::MoveToClusters(Part& part) {
   const Bytes value = ResidentValueOf(part.bytes);
   const uint64_t clusters = driver_.ClustersOf(value.size());
@@ -309,11 +315,11 @@ void FileLayout::SetRuns(Part& part, const RunList& runs, uint64_t size) {
   part.bytes = std::move(changed);
 }
 
-// A value that changes gets other clusters: the disk leads to the old ones until the records are
+// Gives a value that changes other clusters: the disk leads to the old ones until the records are
 // there, too. That's needed once between two flushes.
 void FileLayout::RenewClusters(Part& part, uint64_t size) {
-  RunList runs = RunsOf(part.bytes);
-  if (!driver_.ChangesInPlace(file_) && !IsNew(runs)) {
+  RunList runs = RunsOf(part);
+  if (!placement_.IsInPlace(file_) && !IsNew(runs)) {
     FreeLater(runs.Runs());
     runs = {};
   }
@@ -333,7 +339,7 @@ bool FileLayout::IsNew(const RunList& runs) const {
   return piece && piece.Awaits(FileSystemDriver::kWriteFirst);
 }
 
-// Sorts by type, name and place in the value, as both a record and the list want it.
+// Sorts the parts by type, name and place in the value, as both a record and the list want it.
 void FileLayout::Sort() {
   std::ranges::stable_sort(parts_, [&](const Part& a, const Part& b) {
     const AttributeHeader& left = AttributeOf(a.bytes);
@@ -405,10 +411,10 @@ RecordBytes FileLayout::MakeImage(uint64_t record) const {
   return image;
 }
 
-// Records that continue the first one stay as the disk knows them, and others take their place.
-// Those of the table itself can't lie elsewhere.
+// Puts new records in the place of those that continue the first one and have changed: these stay
+// as the disk knows them. Those of the master file table can't lie elsewhere.
 void FileLayout::RenewRecords() {
-  if (IsMft() || driver_.ChangesInPlace(file_)) return;
+  if (IsMft() || placement_.IsInPlace(file_)) return;
   std::vector<uint64_t> changed;
   for (const auto& [record, header] : records_) {
     const RecordBytes* const old = file_.FindRecordBytes(record);
@@ -429,7 +435,7 @@ void FileLayout::RenewRecords() {
 // Writes the value to the clusters that the part tells.
 void FileLayout::Write(JointWrite& write, const Part& part, Bytes value) {
   const uint32_t cluster_size = driver_.ClusterSize();
-  const RunList runs = RunsOf(part.bytes);
+  const RunList runs = RunsOf(part);
   const WriteOrder order = IsNew(runs) ? FileSystemDriver::kWriteFirst : kWriteFreedBits;
   for (const Run& run : runs.Runs()) {
     for (uint64_t i = 0; i < run.length && !value.empty(); ++i) {
@@ -453,8 +459,8 @@ void FileLayout::Prepare(JointWrite& write) {
       std::ranges::copy(
           value, list->bytes.begin() + (ResidentValueOf(list->bytes).data() - list->bytes.data()));
     } else {
-      // If it changes where it lies, it follows the records, and must suit the old ones too.
-      if (!IsNew(RunsOf(list->bytes))) {
+      // A list that changes where it lies follows the records, and must suit the old ones too.
+      if (!IsNew(RunsOf(*list))) {
         const AttributeRef old = file_.NeedAttribute(kAttributeList);
         const std::vector<uint8_t> longer = old->ReadAll(kMaxAttributeListSize);
         if (std::ranges::mismatch(value, longer).in1 != value.end()) {
@@ -473,7 +479,7 @@ void FileLayout::Prepare(JointWrite& write) {
   }
 }
 
-// Whether the file gives the record up. The table keeps its own ones.
+// Tells whether the file gives the record up. The master file table keeps its own ones.
 bool FileLayout::IsEmptied(uint64_t record, uint32_t used) const {
   return used == 0 && record != file_.Number() && !IsMft();
 }
@@ -489,7 +495,7 @@ void FileLayout::Finish() {
   std::vector<BaseFileRecord::StoredPart> stored;
   for (const Part& part : parts_) stored.push_back({part.record, &AttributeOf(part.bytes)});
   file_.TakeRecords(std::move(records_), stored);
-  driver_.FreeClustersLater(freed_);
+  driver_.FreeClustersLater(std::move(freed_));
   for (const uint64_t record : emptied) driver_.FreeLater(kFreedRecords, record);
 }
 

@@ -4,7 +4,7 @@
 
 #include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/joint_write.h"
-#include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/placement.h"
 
 namespace ntfs {
 
@@ -13,25 +13,28 @@ namespace ntfs {
 // file table. What fails before the end of Store leaves the file and the volume as they were.
 class FileLayout {
  public:
-  explicit FileLayout(BaseFileRecord& file);
+  FileLayout(const Placement& placement, BaseFileRecord& file);
   ~FileLayout();
   FileLayout(const FileLayout&) = delete;
 
-  // Puts other records in the place of an attribute's, from the one with this index on. They may be
-  // more or fewer. An attribute that the file lacks is added.
+  // Puts other records in the place of an attribute's, except for the first `kept` ones. They may
+  // be more or fewer. An attribute that the file lacks is added.
   void Replace(uint32_t type, const std::u16string& name, size_t kept,
                std::vector<AttributeRecord> records);
-  // The first record of an attribute, to change what doesn't concern its length.
+  // Returns the first record of an attribute, to change what doesn't concern its length.
   AttributeRecord& First(uint32_t type, const std::u16string& name);
 
-  // The value changes with the records, also where it lies in clusters.
+  // Sets an attribute's value. It changes together with the records, also where it lies in
+  // clusters.
   void SetValue(uint32_t type, const std::u16string& name, const std::vector<uint8_t>& value);
   void MoveToClusters(uint32_t type, const std::u16string& name);
 
-  // Clusters for a value, which are given back unless the change succeeds. Raises "The disk is
-  // full." when there are fewer than `least`.
-  std::vector<Run> TakeClusters(uint64_t count, uint64_t least);
-  // Frees them when the change has succeeded.
+  // Takes clusters for a value, which are given back unless the change succeeds. Raises "The disk
+  // is full." when there are fewer than `least`. Blocks of `block_size` bytes lie in one piece if
+  // possible.
+  std::vector<Run> TakeClusters(uint64_t count, uint64_t least, uint32_t block_size = 1);
+  // Frees clusters when the change has succeeded. Raises "The file is corrupted." when something
+  // else has given them up, too.
   void FreeLater(const std::vector<Run>& runs);
 
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
@@ -58,6 +61,7 @@ class FileLayout {
 
   Part& FindFirst(uint32_t type, const std::u16string& name);
   bool IsMft() const;
+  RunList RunsOf(const Part& part) const;
   uint32_t Capacity(uint64_t record) const;
   Usage CountUsage() const;
   void Place();
@@ -80,13 +84,14 @@ class FileLayout {
   RecordBytes MakeImage(uint64_t record) const;
   bool IsEmptied(uint64_t record, uint32_t used) const;
 
+  const Placement& placement_;
   BaseFileRecord& file_;
   NTFSDriver& driver_;
   std::vector<Part> parts_;
   std::map<uint64_t, RecordBytes> records_;  // those that the file has or gets
   std::vector<uint64_t> new_records_;
   std::vector<Run> taken_;
-  std::vector<Run> freed_;
+  SpaceToFree freed_;
   std::map<BaseFileRecord::Key, std::vector<uint8_t>> values_;  // that change in their clusters
 };
 

@@ -10,14 +10,20 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/file_object"};
 
-// For files without a descriptor of their own: the system and its administrators may do everything.
+// What counts for files without a descriptor of their own: the system and its administrators may do
+// everything.
 constexpr uint8_t kDefaultDescriptor[] = {
-    1, 0, 0x04, 0x80, 20, 0, 0, 0, 36, 0, 0, 0, 0, 0, 0, 0, 48, 0, 0, 0,  // where the parts
-                                                                          // lie
-    1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0,                   // owner: administrators
-    1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,                                  // group: the system
-    2, 0, 52, 0, 2, 0, 0, 0,                                              // two that may
-    0, 0, 20, 0, 0xFF, 1, 0x1F, 0, 1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,   //
+    // Where its parts lie.
+    1, 0, 0x04, 0x80, 20, 0, 0, 0, 36, 0, 0, 0, 0, 0, 0, 0, 48, 0, 0, 0,
+    // The owner, which is the group of administrators.
+    1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0,
+    // The group, which is the system.
+    1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,
+    // The list of who may do what, with two entries.
+    2, 0, 52, 0, 2, 0, 0, 0,
+    // The system may do everything.
+    0, 0, 20, 0, 0xFF, 1, 0x1F, 0, 1, 1, 0, 0, 0, 0, 0, 5, 18, 0, 0, 0,
+    // Administrators may, too.
     0, 0, 24, 0, 0xFF, 1, 0x1F, 0, 1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0};
 static_assert(sizeof(kDefaultDescriptor) == 100);
 
@@ -49,8 +55,8 @@ std::vector<uint8_t> NTFSFileObject::SecurityDescriptor() const {
   return {std::begin(kDefaultDescriptor), std::end(kDefaultDescriptor)};
 }
 
-// A name's copy may be years old: other systems only keep that of the directory up to date. So
-// nothing is taken from it that the file itself tells.
+// Takes nothing from the name that the file itself tells. Its copy may be years old: other systems
+// only keep that of the directory up to date.
 void NTFSFileObject::DescribeIn(FileName& name) const {
   const StandardInformation information = GetStandardInformation();
   name.creation = information.creation;

@@ -6,7 +6,7 @@
 
 namespace ntfs {
 
-// What becomes new about a file.
+// What changes about a file. The rest stays.
 struct FileInfoChange {
   std::optional<uint64_t> creation = {};
   std::optional<uint64_t> modification = {};
@@ -22,7 +22,7 @@ class NTFSFileObject {
   BaseFileRecord& Record() const { return *record_; }
   uint64_t GetFileReference() const { return record_->GetFileReference(); }
 
-  // What old volumes don't have yet is 0.
+  // Returns 0 for what old volumes don't have yet.
   StandardInformation GetStandardInformation() const;
   uint32_t DOSAttributes() const { return GetStandardInformation().attributes; }
   uint32_t GetReparseTag() const;  // 0 when it stands for nothing else
@@ -32,14 +32,15 @@ class NTFSFileObject {
 
   // --- Changes
 
-  // The file's names tell it, too, as do the directories with them, along with its sizes and what
-  // it stands for. Times only count until SetTime has set them for good.
+  // Changes what the file tells, and brings its names and the directories with them up to date,
+  // also about its sizes and what it stands for. Times only count until SetTime has set them for
+  // good.
   void SetInfo(FileInfoChange change);
   // Lets only SetTime change the times from here on.
   void KeepTimes() { updates_times_ = false; }
-  // Tells of a change of the unnamed data.
+  // Brings the file's times, attributes and names up to date after a change of the unnamed data.
   void UpdateDataInfo(const Attribute& data);
-  // NTFS times; 0 keeps the old one.
+  // Takes NTFS times, of which 0 keeps the old one.
   void SetTime(uint64_t modification, uint64_t creation, uint64_t access);
   void SetDOSAttributes(uint32_t attributes);  // those that a user may set
   void SetSecurityDescriptor(Bytes descriptor);

@@ -101,8 +101,8 @@ void NTFSFileObject::SetStdInfo(const FileInfoChange& change) {
       ->Write(0, {reinterpret_cast<const uint8_t*>(&information), kOldStandardSize});
 }
 
-// A removed file that's still open has no names. A directory's copy that can't be changed is no
-// reason to fail: it's only a copy.
+// Renews what the file's names tell, except for a removed file that's still open: it has none. A
+// directory's copy that can't be changed is no reason to fail: it's only a copy.
 void NTFSFileObject::UpdateNames() {
   const std::vector<NameValue> old = record_->FileNames();
   if (old.empty()) return;
@@ -112,13 +112,14 @@ void NTFSFileObject::UpdateNames() {
   NTFSDriver& driver = record_->Driver();
   for (const NameValue& name : names) {
     try {
-      driver.OpenDirectory(NameOf(name).parent)->UpdateIndexEntry(*this, name);
+      driver.OpenParent(NameOf(name).parent)->UpdateIndexEntry(*this, name);
     } catch (const Common::Error&) {
     }
   }
 }
 
-// Where the data have become plain, other systems would fail to decompress them.
+// Data that have become plain must not be listed as compressed: other systems would fail to read
+// them.
 void NTFSFileObject::UpdateDataInfo(const Attribute& data) {
   const uint64_t now = FromMilliseconds(GetCurrentTimeMs());
   uint32_t attributes = DOSAttributes();
@@ -167,8 +168,8 @@ void NTFSFileObject::SetReparsePoint(Bytes data) {
   if (tag & kLeadsElsewhere && record_->IsDirectory() && HasEntries(*record_)) {
     throw Common::Error(kHere.At(), Common::kCreateFailed);
   }
-  record_->Driver().MakeChange(*record_, [&] {
-    JointChange change(record_->Driver());
+  record_->Driver().MakeChange(*record_, [&](Placement& placement) {
+    JointChange change(placement, record_->Driver());
     change.Begin(points->Tree());
     points->Remove(MakeReparseKey(GetReparseTag(), GetFileReference()));
     points->Insert(MakeReparseKey(tag, GetFileReference()));

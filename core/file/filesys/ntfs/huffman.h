@@ -86,7 +86,7 @@ class HuffmanCode {
   std::array<uint16_t, 1 << kQuickBits>
       quick_;                          // symbol and length by the next bits; 0: a longer one
   std::array<uint16_t, 512> symbols_;  // in the order of their codes
-  // For each length, where its codes end, as 16 bits, and how many symbols have shorter ones.
+  // Where the codes of each length end, as 16 bits, and how many symbols have shorter ones.
   std::array<uint32_t, kMaxLength + 1> ends_{};
   std::array<uint16_t, kMaxLength + 1> shorter_;
 };

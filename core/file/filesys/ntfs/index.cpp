@@ -88,7 +88,7 @@ void ITreeT::SkipEnds(Position& position) {
   while (position && Entry(position).IsLast()) position.path.pop_back();
 }
 
-// Where the key stands or would stand: then in a leaf, perhaps on its last entry.
+// Finds where the key stands or would stand: then in a leaf, perhaps on its last entry.
 ITreeT::Position ITreeT::Place(Bytes key, bool exact) {
   Position position{{{kRoot, 0}}};
   while (true) {

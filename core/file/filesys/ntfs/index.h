@@ -7,7 +7,7 @@
 
 #include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/index_node.h"
-#include "core/file/filesys/ntfs/record.h"
+#include "core/file/filesys/ntfs/placement.h"
 
 namespace ntfs {
 
@@ -16,6 +16,9 @@ class JointWrite;
 
 // What an operation does to an index, until all of it can be stored.
 struct IndexChange {
+  explicit IndexChange(const Placement& where) : placement(where) {}
+
+  const Placement& placement;
   std::map<uint64_t, IndexNode> nodes;  // that differ, by VCN
   std::vector<uint8_t> bits;            // of the blocks in use, once one is taken or given up
   std::vector<uint64_t> created;        // blocks
@@ -45,9 +48,9 @@ class ITreeT {
   // has no such index.
   ITreeT(BaseFileRecord& record, const std::u16string& name, const Collation& collation);
 
-  // The entry with this key; without one, an entry that differs in letter case only.
+  // Finds the entry with this key or, without one, an entry that differs in letter case only.
   Position FindNode(Bytes key);
-  // The first entry that doesn't come before the key.
+  // Finds the first entry that doesn't come before the key.
   Position LowerBound(Bytes key, bool exact = true);
   Position Begin();
   Position FindLast();
@@ -65,17 +68,17 @@ class ITreeT {
   void Replace(const Position& position, const LooseEntry& entry);  // whose key is equal to the old
   uint64_t Generation() const { return generation_; }               // grows with each change
 
-  // The value of the root of an empty index.
+  // Makes the value of the root of an empty index.
   static std::vector<uint8_t> MakeRoot(NTFSDriver& driver, uint32_t attribute_type,
                                        CollationRule rule);
 
  private:
   static constexpr uint64_t kRoot = ~uint64_t(0);  // stands for its VCN
 
-  // The index's part in a change of several.
+  // These are the index's part in a change of several.
   friend class JointChange;
   const BaseFileRecord& Record() const { return record_; }
-  void BeginChange() { change_.emplace(); }
+  void JoinChange(const Placement& placement) { change_.emplace(placement); }
   void Prepare(JointChange& change, JointWrite& write);
   void TakeBlocks();
   void FinishChange();

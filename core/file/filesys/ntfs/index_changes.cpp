@@ -15,11 +15,9 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/index_changes"};
 
-constexpr uint32_t kRootStart = offsetof(IndexRoot, node);
 constexpr uint32_t kBitmapStep = 8;  // bytes that the bitmap grows by
-constexpr uint32_t kBlockBits = 28;  // of a block's number, when it's to be freed
 
-// An empty one.
+// Makes an empty index block.
 std::vector<uint8_t> MakeBlock(uint32_t size, uint64_t vcn) {
   std::vector<uint8_t> bytes(size);
   auto& block = *reinterpret_cast<IndexBlock*>(bytes.data());
@@ -61,21 +59,22 @@ std::vector<uint8_t> ITreeT::MakeRoot(NTFSDriver& driver, uint32_t attribute_typ
 void ITreeT::Run(const std::function<void()>& operation) {
   if (change_) return operation();
   NTFSDriver& driver = record_.Driver();
-  driver.MakeChange(record_, [&] {
-    JointChange change(driver);
+  driver.MakeChange(record_, [&](Placement& placement) {
+    JointChange change(placement, driver);
     change.Begin(*this);
     operation();
     change.Store();
   });
 }
 
-// Whether nothing on the disk leads to the block yet, so that it may change where it lies.
+// Tells whether nothing on the disk leads to the block yet, so that it may change where it lies.
 bool ITreeT::IsNew(uint64_t vcn) {
   if (change_ && std::ranges::count(change_->created, vcn)) return true;
   return allocation_->IsNew(OffsetOf(vcn));
 }
 
-// The steps from the root to the first entry of the block. Any key in or below it shows the way.
+// Finds the steps from the root to the first entry of the block. Any key in or below it shows the
+// way.
 std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
   Position below{{{vcn, 0}}};
   while (!Node(below.path.back().vcn).HasKeys()) {
@@ -91,7 +90,7 @@ std::vector<ITreeT::Step> ITreeT::PathTo(uint64_t vcn) {
 // A block that the disk knows stays as it is there. What becomes of it goes to a new one, and so do
 // the blocks above it: up to the root, with which all changes at once.
 void ITreeT::MoveKnownBlocks() {
-  if (record_.Driver().ChangesInPlace(record_)) return;
+  if (change_->placement.IsInPlace(record_)) return;
   std::vector<uint64_t> known;
   for (const auto& [vcn, node] : change_->nodes) {
     if (vcn != kRoot && !IsNew(vcn)) known.push_back(vcn);
@@ -113,8 +112,9 @@ void ITreeT::MoveKnownBlocks() {
   }
 }
 
-// On a full disk a change can still move the blocks on its way down from the root if there's a free
-// one for each. So who takes more blocks than it gives up needs room for these too.
+// Leaves blocks free for later changes. On a full disk these can still move the blocks on their way
+// down from the root if there's a free one for each. So who takes more blocks than it gives up
+// needs room for these too.
 void ITreeT::LeaveFreeBlocks() {
   if (change_->created.size() <= change_->dropped.size()) return;
   const uint64_t last_taken = last_taken_;
@@ -181,7 +181,8 @@ LooseEntry ITreeT::Split(uint64_t vcn, uint64_t& rest) {
   return entry;
 }
 
-// Either there's room beside the file's other attributes, or it's so small that they have to move.
+// Tells whether the root may have this size: either there's room beside the file's other
+// attributes, or it's so small that they have to move.
 bool ITreeT::RootFits(uint32_t size) {
   const auto root = record_.NeedAttribute(kIndexRoot, name_);
   if (size <= root->Size() + record_.GetRoom(kIndexRoot, name_)) return true;
@@ -224,7 +225,7 @@ void ITreeT::Delete(const Position& position) {
   });
 }
 
-// What can take the place of an entry with a sub-node: the last one below it, in a leaf.
+// Finds what can take the place of an entry with a sub-node: the last one below it, in a leaf.
 ITreeT::Position ITreeT::FindBefore(const Position& position) {
   Position before{position.path, position.path.size() - 1};
   const Step& place = position.path.back();
@@ -271,7 +272,7 @@ std::optional<LooseEntry> ITreeT::Prune(std::vector<Step>& path) {
 }
 
 uint64_t ITreeT::CreateIndexBuffer() {
-  if (record_.Driver().ChangesInPlace(record_)) {
+  if (change_->placement.IsInPlace(record_)) {
     throw Common::Error(kHere.At(), Common::kDiskFull);
   }
   const uint64_t vcn = TakeBlock() * vcns_per_block_;
@@ -282,7 +283,7 @@ uint64_t ITreeT::CreateIndexBuffer() {
   return vcn;
 }
 
-// The lowest one that is free on the disk, too.
+// Takes the lowest block that is free on the disk, too.
 uint64_t ITreeT::TakeBlock() {
   if (!allocation_) allocation_ = record_.GetAttribute(kIndexAllocation, name_);
   const uint64_t present = allocation_ ? allocation_->Size() / block_size_ : 0;
@@ -314,13 +315,15 @@ std::vector<uint8_t>& ITreeT::Bits() {
   return bits;
 }
 
-// Its flags tell whether new files get compressed or encrypted, and stay.
+// Makes the record of the root. The old one's flags stay, which tell whether new files get
+// compressed or encrypted.
 AttributeRecord ITreeT::StoredRoot(const IndexNode& root) const {
   const uint16_t flags = record_.NeedAttribute(kIndexRoot, name_)->Flags();
   return MakeResident(kIndexRoot, name_, flags, root.Store(root.Size()));
 }
 
-// For a block that changes where it lies. An entry that moves is there twice for a moment.
+// Returns the order of a block that changes where it lies, in which an entry that moves is there
+// twice for a moment, and never missing.
 WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
   const IndexNode& node = Node(vcn);
   if (node.Size() >= blocks_.at(vcn).Size()) return kWriteGrownBlock;
@@ -400,7 +403,7 @@ void ITreeT::DropChange() {
   ++generation_;
 }
 
-// Returns the attribute that holds them.
+// Writes the first blocks of an index, and returns the attribute that holds them.
 AttributeRecord ITreeT::StoreFirstBlocks(FileLayout& layout,
                                          const std::map<uint64_t, std::vector<uint8_t>>& blocks) {
   NTFSDriver& driver = record_.Driver();
@@ -410,7 +413,7 @@ AttributeRecord ITreeT::StoreFirstBlocks(FileLayout& layout,
   }
   const uint64_t clusters = driver.ClustersOf(value.size());
   RunList runs;
-  for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters)) {
+  for (const ntfs::Run& run : layout.TakeClusters(clusters, clusters, block_size_)) {
     runs.Append(run.lcn, run.length);
   }
   driver.WriteClusters(runs.Runs(), value, driver.PieceSize(driver.IndexBlockSize()));

@@ -9,16 +9,17 @@
 
 namespace ntfs {
 
-// In which order an index keeps its keys.
+// The order in which an index keeps its keys.
 class Collation {
  public:
   explicit Collation(CollationRule rule) : rule_(rule) {}
   virtual ~Collation() = default;
 
   CollationRule Rule() const { return rule_; }
-  // Whether the key has all that is compared.
+  // Tells whether the key has all that is compared.
   virtual bool IsKey(Bytes key) const = 0;
-  // Negative when `a` comes first. Names that differ only in letter case are equal unless `exact`.
+  // Returns a negative number when `a` comes first. Names that differ only in letter case are equal
+  // unless `exact`.
   virtual int Compare(Bytes a, Bytes b, bool exact) const = 0;
 
  private:
@@ -70,25 +71,25 @@ class IndexNode {
 
   // --- Changes. They may let a node outgrow its block; then it must be split.
 
-  // The sub-node counts only where the others have one, too.
+  // Adds an entry at this offset. The sub-node counts only where the others have one, too.
   void Insert(uint32_t offset, const LooseEntry& entry, uint64_t subnode);
   void Erase(uint32_t offset);
   void SetSubnode(uint32_t offset, uint64_t vcn);
   void Replace(uint32_t offset, const LooseEntry& entry);  // whose key is as long as the old one
   void SetVcn(uint64_t vcn);                               // where a block lies now
-  // Drops the entries from `offset` on, for a last one. The sub-node can only be left out when no
-  // entry with one is left.
+  // Lets the node end at `offset`, with a last entry in the place of all that follow. The sub-node
+  // can only be left out when no entry with one is left.
   void End(uint32_t offset, std::optional<uint64_t> subnode);
   // Takes the place of all entries with those of another node from `offset` on.
   void CopyFrom(const IndexNode& other, uint32_t offset);
 
   uint32_t Size() const { return uint32_t(start_.size() + entries_.size()); }
-  // The key to split at, so that the larger half becomes as small as it can. 0 when there are too
-  // few for two halves.
+  // Finds the key to split at, so that the larger half becomes as small as it can. Returns 0 when
+  // there are too few for two halves.
   uint32_t Middle() const;
-  // The node as it's stored, in `size` bytes.
+  // Returns the node as it's stored, in `size` bytes.
   std::vector<uint8_t> Store(uint32_t size) const;
-  // What stands before the entries changes as it was stored.
+  // Takes over what stands before the entries as it was stored.
   void TakeStart(Bytes stored) { start_.assign(stored.begin(), stored.begin() + start_.size()); }
 
  private:

@@ -28,8 +28,8 @@ void NTFSIterator::KeepEntry() {
   entry_.assign(start, start + entry.length);
 }
 
-// After a change of the directory: whether the entry is still there. Else the position is on what
-// comes behind it.
+// Finds the cursor's place again after a change of the directory. Returns whether the entry is
+// still there; else the position is on what comes behind it.
 bool NTFSIterator::FindAgain() {
   ITreeT& tree = directory_->Tree();
   if (generation_ == tree.Generation()) return true;
@@ -68,12 +68,26 @@ const char16_t* NTFSIterator::FileName() {
   return name_.c_str();
 }
 
+// Of a file with extended attributes, Linux leaves their size in the tag's place. A damaged file
+// counts as one that stands for nothing else, so that the rest of its directory can be listed.
+uint32_t NTFSIterator::GetReparseTag() {
+  const uint32_t tag = Name().reparse_tag;
+  if (tag & kWindowsTag) return tag;
+  try {
+    NTFSDriver& driver = directory_->Record().Driver();
+    return NTFSFileObject(driver.OpenFileRecord(Entry().file_reference)).GetReparseTag();
+  } catch (const Common::Error& error) {
+    if (error.Code() != Common::kFileCorrupted.code) throw;
+    return 0;
+  }
+}
+
 uint32_t NTFSIterator::FileType() {
   constexpr uint32_t kCloud = 0x9000001A;
   constexpr uint32_t kCloudVariants = 0xF000;
   const ntfs::FileName& name = Name();
   const bool directory = name.attributes & kDirectoryAttribute;
-  const uint32_t tag = name.attributes & kReparseAttribute ? uint32_t(name.reparse_tag) : 0;
+  const uint32_t tag = name.attributes & kReparseAttribute ? GetReparseTag() : 0;
   switch (tag) {
     case kHsmLink:
     case kSymlink:

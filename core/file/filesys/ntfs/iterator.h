@@ -8,8 +8,9 @@ namespace ntfs {
 // reads the file's record only for the rest.
 class NTFSIterator : public FileSystemDriver::IteratorObject {
  public:
-  // What listings leave out: files of the system, those that the driver's filter excludes, and
-  // short names, which files have beside their long ones.
+  // Tells whether listings leave the entry out, as they do with files of the system, with those
+  // that the driver's filter excludes, and with short names, which files have beside their long
+  // ones.
   static bool IsHiddenEntry(NTFSDriver& driver, const IndexEntry& entry);
 
   NTFSIterator(NTFSDirectory& directory, ITreeT::Position position)
@@ -17,7 +18,8 @@ class NTFSIterator : public FileSystemDriver::IteratorObject {
     KeepEntry();
   }
 
-  // Also after others have changed the directory: then as it was when the cursor came to it.
+  // Returns the current entry. When others have changed the directory since, it's as it was when
+  // the cursor came to it.
   const IndexEntry& Entry();
 
   bool Next() override;
@@ -42,6 +44,7 @@ class NTFSIterator : public FileSystemDriver::IteratorObject {
  private:
   const ntfs::FileName& Name() { return NameOf(KeyOf(Entry())); }
   FileRecordRef OpenRecord();
+  uint32_t GetReparseTag();
   void KeepEntry();
   bool FindAgain();
 

@@ -15,28 +15,28 @@ JointChange::~JointChange() {
 // Before blocks change where they lie, the disk gets what was prepared until then: together they
 // could want the same blocks in different orders.
 void JointChange::Begin(ITreeT& index) {
-  if (driver_.ChangesInPlace(index.Record()) && !indexes_.empty()) {
+  if (placement_.IsInPlace(index.Record()) && !indexes_.empty()) {
     Prepare();
     for (ITreeT* changed : indexes_) changed->TakeBlocks();
   }
-  driver_.GoOnWith(index.Record());
+  placement_.GoOnWith(index.Record());
   if (std::ranges::count(indexes_, &index)) return;
   indexes_.push_back(&index);
-  index.BeginChange();
+  index.JoinChange(placement_);
 }
 
 FileLayout& JointChange::LayoutOf(BaseFileRecord& file) {
-  return layouts_.try_emplace(&file, file).first->second;
+  return layouts_.try_emplace(&file, placement_, file).first->second;
 }
 
 void JointChange::Prepare() {
   JointWrite& write = writes_.emplace_back();
   for (ITreeT* index : indexes_) {
-    driver_.GoOnWith(index->Record());
+    placement_.GoOnWith(index->Record());
     index->Prepare(*this, write);
   }
   for (auto& [file, layout] : layouts_) {
-    driver_.GoOnWith(*file);
+    placement_.GoOnWith(*file);
     layout.Prepare(write);
   }
 }

@@ -13,7 +13,7 @@ class JointWrite {
  public:
   // Adds bytes within a value that lies in clusters.
   void Add(Attribute& value, uint64_t offset, Bytes bytes, WriteOrder order);
-  // The same at a place that nothing leads to yet, whatever is there.
+  // Adds bytes at a place that nothing leads to yet, whatever is there.
   void AddNew(Attribute& value, uint64_t offset, Bytes bytes);
   void Add(FileSystemDriver::BufferRef piece, Bytes bytes, WriteOrder order, uint32_t offset = 0);
   void Write() noexcept;

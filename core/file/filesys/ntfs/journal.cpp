@@ -75,7 +75,8 @@ void CheckArea(const PageBytes& page) {
 
 }  // namespace
 
-// A copy stands at the start, and another where the first one's page ends.
+// Looks for the restart pages. A copy stands at the start, and another where the first one's page
+// ends.
 Journal::Journal(AttributeRef data) : data_(std::move(data)) {
   uint64_t next;
   for (uint64_t position = 0; position < data_->Size() && !checked_; position = next) {
@@ -90,7 +91,7 @@ Journal::Journal(AttributeRef data) : data_(std::move(data)) {
   }
 }
 
-// Only takes a sound one.
+// Keeps the restart page that lies there if it's sound.
 void Journal::ReadPage(uint64_t position) {
   try {
     PageBytes bytes(sizeof(RestartPage));
@@ -142,7 +143,7 @@ void Journal::Reset() {
     changed = true;
   });
   if (!changed) return;
-  // The other copy would count now, if its number is higher.
+  // Both copies are written, since the other one would count now if its number is higher.
   PatchRecord(page);
   for (const Page& copy : pages_) data_->Write(copy.position, page);
 }

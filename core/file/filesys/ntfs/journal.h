@@ -14,9 +14,9 @@ class Journal {
  public:
   explicit Journal(AttributeRef data);
 
-  // Whether the volume may be changed.
+  // Tells whether nothing is left to be replayed, so that the volume may be changed.
   bool IsDone() const;
-  // Then nobody may replay anything from before the change.
+  // Makes sure that nobody replays anything from before the change that follows.
   void Reset();
 
  private:

@@ -16,7 +16,8 @@ uint32_t Word(const uint8_t* bytes) {
   return bytes[0] | bytes[1] << 8;
 }
 
-// Whatever the tokens leave of the window becomes zeros: a chunk may end between two of them.
+// Decodes a chunk. Whatever its tokens leave of the window becomes zeros: it may end between two of
+// them.
 void DecompressChunk(std::span<const uint8_t> source, std::span<uint8_t> window) {
   const uint8_t* from = source.data();
   const uint8_t* const from_end = from + source.size();

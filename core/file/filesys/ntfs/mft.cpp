@@ -19,7 +19,7 @@ RecordHeader& ChangeHeader(RecordBytes& record) {
   return *reinterpret_cast<RecordHeader*>(record.data());
 }
 
-// A record without attributes. The old one's sequence number lives on.
+// Makes a record without attributes. The old one's sequence number lives on.
 RecordBytes MakeRecord(uint32_t size, uint16_t sequence_number, uint16_t flags) {
   RecordBytes record(size);
   RecordHeader& header = ChangeHeader(record);
@@ -60,17 +60,19 @@ void Mft::OpenForChanges() {
   bitmap_.emplace(bits, std::min(data_->Size() / record_size_, 8 * bits->Size()), kFirstFree);
 }
 
-bool Mft::IsInUse(uint64_t number) {
-  RecordBytes record(sizeof(RecordHeader));
-  data_->Read(number * record_size_, uint32_t(record.size()), record.data());
-  return HeaderOf(record).flags & kRecordInUse;
+RecordHeader Mft::ReadHeader(uint64_t number) {
+  RecordHeader header{};
+  data_->Read(number * record_size_, sizeof(header), &header);
+  return header;
 }
 
-// Nothing leads yet to one that was free.
+// Nothing leads yet to a record that was free, nor to that of a new file without a name.
 WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   const uint64_t base = HeaderOf(record).base_record;
   if (base != 0 && (base & kRecordNumber) == kMftRecord) return kWriteTableParts;
-  if (!IsInUse(number)) return FileSystemDriver::kWriteFirst;
+  const RecordHeader old = ReadHeader(number);
+  const bool has_owner = old.links != 0 || old.base_record != 0;
+  if (!(old.flags & kRecordInUse) || !has_owner) return FileSystemDriver::kWriteFirst;
   return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 
@@ -97,32 +99,31 @@ void Mft::WriteLast(uint64_t number) {
   }
 }
 
-std::optional<uint64_t> Mft::TakeNumber() {
+std::optional<uint64_t> Mft::FindFree() {
   while (true) {
-    const std::vector<Bitmap::Extent> found = bitmap_->Allocate(1);
+    const std::vector<Bitmap::Extent> found = bitmap_->Find(1);
     if (found.empty()) return std::nullopt;
     const uint64_t number = found[0].first;
-    // One that's in use although its bit says otherwise stays as it is.
     if (!IsInUse(number)) return number;
+    bitmap_->Take(number);  // it stays as it is, although its bit said otherwise
   }
 }
 
-uint64_t Mft::NeedNumber() {
-  std::optional<uint64_t> number = TakeNumber();
+uint64_t Mft::NeedFree() {
+  std::optional<uint64_t> number = FindFree();
   if (!number) {
     Grow();
-    number = TakeNumber();
+    number = FindFree();
   }
   if (!number) throw Common::Error(kHere.At(), Common::kDiskFull);
   return *number;
 }
 
-// The table may have to grow before there is a spare record: when another system has used them all.
-uint64_t Mft::TakeReserved() {
+// Finds one of the records that every system keeps free. The table needs it when it must grow
+// before there is a spare one: when another system has used them all.
+uint64_t Mft::FindReserved() {
   for (; next_reserved_ < kFirstFree; ++next_reserved_) {
-    if (IsInUse(next_reserved_)) continue;
-    bitmap_->Set(next_reserved_);
-    return next_reserved_++;
+    if (!IsInUse(next_reserved_)) return next_reserved_;
   }
   throw Common::Error(kHere.At(), Common::kDiskFull);
 }
@@ -162,19 +163,27 @@ RecordBytes Mft::Format(uint64_t number) {
 std::pair<uint64_t, RecordBytes> Mft::Take(bool own, bool first_own) {
   OpenForChanges();
   if (first_own && own) return {kMftExtensionRecord, Format(kMftExtensionRecord)};
+  uint64_t number;
   if (own) {
-    const uint64_t number = spare_ ? *spare_ : TakeReserved();
-    spare_.reset();
-    return {number, Format(number)};
+    number = spare_ ? *spare_ : FindReserved();
+  } else {
+    if (!spare_) {
+      const uint64_t spare = NeedFree();
+      bitmap_->Take(spare);
+      spare_ = spare;
+    }
+    number = NeedFree();
   }
-  if (!spare_) spare_ = NeedNumber();
-  const uint64_t number = NeedNumber();
-  return {number, Format(number)};
+  RecordBytes record = Format(number);
+  bitmap_->Take(number);
+  if (own) spare_.reset();
+  if (number < kFirstFree) next_reserved_ = number + 1;
+  return {number, std::move(record)};
 }
 
 void Mft::GiveBack(uint64_t number) {
   if (number >= kFirstUserRecord) next_reserved_ = std::min(next_reserved_, number);
-  bitmap_->Free(number, 1);
+  bitmap_->Free(number);
 }
 
 void Mft::GiveBackSpare() {
@@ -182,7 +191,7 @@ void Mft::GiveBackSpare() {
   spare_.reset();
 }
 
-// May be repeated after a failure.
+// Marks records as free. That may be repeated after a failure.
 void Mft::Free(uint64_t first, uint64_t count) {
   OpenForChanges();
   for (uint64_t number = first; number < first + count; ++number) {

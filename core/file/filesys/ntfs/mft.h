@@ -19,27 +19,29 @@ class Mft {
 
   // --- Changes
 
-  // The record gets the update sequence number that it's stored with.
+  // Adds a record to a write, and gives it the update sequence number that it's stored with.
   void Add(JointWrite& write, uint64_t number, RecordBytes& record);
   void Write(uint64_t number, RecordBytes& record);
-  // A free record, in use from now on, without attributes. Nothing is written yet. Those that
-  // continue the table's own record must be readable without them: `first_own` is the first one.
+  // Takes a free record. Returns its number, and an image without attributes that isn't written
+  // yet. Records that continue the table's own one must be readable without them: `first_own` is
+  // the first.
   std::pair<uint64_t, RecordBytes> Take(bool own = false, bool first_own = false);
   void GiveBack(uint64_t number);  // when nothing came of it
   void GiveBackSpare();            // at the end
   void Free(uint64_t first, uint64_t count);
-  // Whether nothing on the disk leads to the record yet.
+  // Tells whether nothing on the disk leads to the record yet.
   bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
   // Lets the disk get a record that has changed after all others.
   void WriteLast(uint64_t number);
 
  private:
   void OpenForChanges();
-  bool IsInUse(uint64_t number);
+  RecordHeader ReadHeader(uint64_t number);
+  bool IsInUse(uint64_t number) { return ReadHeader(number).flags & kRecordInUse; }
   WriteOrder OrderOf(uint64_t number, const RecordBytes& record);
-  std::optional<uint64_t> TakeNumber();
-  uint64_t NeedNumber();
-  uint64_t TakeReserved();
+  std::optional<uint64_t> FindFree();
+  uint64_t NeedFree();
+  uint64_t FindReserved();
   void Grow();
   RecordBytes Format(uint64_t number);
 

@@ -21,7 +21,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/mount"};
 constexpr uint64_t kMaxClusterSize = 0x200000;
 constexpr uint32_t kMaxUpcaseSize = 0x20000;
 
-// The size of records or index blocks.
+// Decodes the size of records or index blocks.
 uint32_t DecodeSize(int8_t stored, uint64_t cluster_size) {
   Require(stored != 0 && stored >= -16, kHere.At());
   const uint64_t size = stored > 0 ? stored * cluster_size : uint64_t(1) << -stored;

@@ -9,14 +9,15 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/name_change"};
 
-// Names that only differ in letter case may stand side by side: it must be this file's.
+// Finds a name of this file. Others that only differ in letter case may stand beside it.
 ITreeT::Position FindEntry(ITreeT& directory, const NameValue& name, uint64_t reference) {
   ITreeT::Position position = directory.FindNode(name);
   Require(position && directory.Entry(position).file_reference == reference, kHere.At());
   return position;
 }
 
-// The others stay in the file's records where they are. Only the last one takes the place.
+// Drops a name. The others stay in the file's records where they are, except for the last one,
+// which takes its place.
 void Drop(std::vector<NameValue>& names, const NameValue& name) {
   std::ranges::find(names, name)->swap(names.back());
   names.pop_back();
@@ -48,7 +49,7 @@ void NameChange::Add(ITreeT& directory, NameValue name) {
   file.names.push_back(std::move(name));
 }
 
-// The name stays where it is.
+// Gives the file a name that stays where it is in the directory.
 void NameChange::Replace(ITreeT& directory, NameValue name, uint64_t old_reference) {
   File& file = files_[0];
   NTFSFileObject(file.record).DescribeIn(NameOf(name));
@@ -89,8 +90,8 @@ void NameChange::SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_
 
 void NameChange::Store() {
   const BaseFileRecord& first = *files_[0].record;
-  first.Driver().MakeChange(first, [&] {
-    JointChange change(first.Driver());
+  first.Driver().MakeChange(first, [&](Placement& placement) {
+    JointChange change(placement, first.Driver());
     for (const Step& step : steps_) {
       change.Begin(step.directory);
       step.change();

@@ -21,7 +21,7 @@ class NameChange {
                 const std::vector<NameValue>& link);
   void Remove(ITreeT& directory, const NameValue& name);
   void SetNameSpace(ITreeT& directory, NameValue name, NameSpace name_space);
-  // Raises "The file (folder) already exists.".
+  // Makes the change. Raises "The file (folder) already exists." when a new name is taken.
   void Store();
 
  private:
@@ -41,7 +41,7 @@ class NameChange {
   std::vector<Step> steps_;
 };
 
-// The directory entry of a file with this name.
+// Makes the directory entry of a file with this name.
 LooseEntry MakeNameEntry(uint64_t reference, const NameValue& name);
 
 }  // namespace ntfs

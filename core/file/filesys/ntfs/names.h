@@ -10,7 +10,7 @@ namespace ntfs {
 
 inline constexpr size_t kMaxNameLength = 255;
 
-// The letters behind a FileName.
+// Returns the letters that lie behind a FileName.
 inline std::u16string_view LettersOf(const FileName& name) {
   return {reinterpret_cast<const char16_t*>(&name + 1), name.length};
 }
@@ -25,7 +25,7 @@ inline FileName& NameOf(NameValue& name) {
   return *reinterpret_cast<FileName*>(name.data());
 }
 
-// What a directory's entries tell.
+// These tell what a directory's entry leads to.
 bool IsDirectory(const IndexEntry& entry);
 bool BelongsToSystem(const IndexEntry& entry);
 

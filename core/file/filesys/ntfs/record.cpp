@@ -80,7 +80,8 @@ BaseFileRecord::BaseFileRecord(NTFSDriver& driver, uint64_t number, RecordBytes 
 }
 
 BaseFileRecord::~BaseFileRecord() {
-  // First: while the file ends, the driver may have to open it anew to free blocks of its index.
+  // The driver forgets the file first: while that ends, it may have to be opened anew to free
+  // blocks of its index.
   driver_.ForgetRecord(number_);
   try {
     if (ends_) driver_.Complete([&] { Delete(); });

@@ -20,8 +20,8 @@ using RecordBytes = std::vector<uint8_t>;
 inline const RecordHeader& HeaderOf(const RecordBytes& record) {
   return *reinterpret_cast<const RecordHeader*>(record.data());
 }
-// That the record is in use, and that all its attributes lie where they say. `base` is the file
-// that it continues, or 0. Raises "The file is corrupted.".
+// Raises "The file is corrupted." unless the record is in use and all its attributes lie where they
+// say. `base` is the file that it continues, or 0.
 void CheckRecord(const RecordBytes& record, uint64_t base);
 
 // A file in all its records: the first one, and those that continue it when its attributes are many
@@ -39,29 +39,31 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   uint64_t Number() const { return number_; }
   uint64_t GetFileReference() const { return number_ | uint64_t(Header().sequence_number) << 48; }
 
-  // Always the same object while somebody holds the file. Null when there is none.
+  // Returns the attribute, which is the same object as long as somebody holds the file, or null
+  // when there is none.
   AttributeRef GetAttribute(uint32_t type, const std::u16string& name = {});
-  // The same, but raises "The file is corrupted.".
+  // Returns the attribute, or raises "The file is corrupted." when there is none.
   AttributeRef NeedAttribute(uint32_t type, const std::u16string& name = {});
-  // The names of all attributes of this type, in the order in which they're stored.
+  // Returns the names of all attributes of this type, in the order in which they're stored.
   std::vector<std::u16string> GetAttributeNames(uint32_t type) const;
-  // The value of each name: a FileName with its letters behind it.
+  // Returns the value of each of the file's names: a FileName with its letters behind it.
   std::vector<std::vector<uint8_t>> FileNames();
 
-  // Brings them into the cache, except for the unnamed data.
+  // Brings all attributes into the cache, except for the unnamed data.
   void ReadAllAttributes();
 
-  // What stands in the file's records for a part of an attribute. Null behind the last part.
+  // Returns what stands in the file's records for a part of an attribute, or null behind the last
+  // part.
   const AttributeHeader* GetPart(uint32_t type, const std::u16string& name, size_t index);
 
-  // How much an attribute can grow where it lies.
+  // Returns how much an attribute can grow where it lies.
   uint32_t GetRoom(uint32_t type, const std::u16string& name);
 
   // --- Changes. When one raises, nothing has changed.
 
-  // It begins in the record, with this value.
+  // Makes an attribute with this value, which lies in the record at first.
   AttributeRef CreateAttribute(uint32_t type, const std::u16string& name, Bytes value = {});
-  // All names, at least one, each as FileNames tells it.
+  // Sets all names of the file, at least one, each as FileNames tells it.
   void SetFileNames(const std::vector<std::vector<uint8_t>>& names);
   void SetFlags(uint16_t flags);  // RecordFlags
   // Changes the first record of an attribute in place.
@@ -76,11 +78,13 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
     StoreRecord(place.record, std::move(bytes));
   }
 
-  // Whether it ends with its last holder, as a new file does unless it gets a name, and one that
-  // has lost the last. Its record keeps that: for a while the disk may have a directory that leads
-  // there.
+  // Sets whether the file ends with its last holder, as a new one does unless it gets a name, and
+  // one that has lost the last. Its record keeps that name: for a while the disk may have a
+  // directory that leads there.
   void SetEnds(bool ends) { ends_ = ends; }
-  void PrepareToEnd();  // brings into memory what is needed then
+  // Brings into memory what is needed when the file ends. Raises "The file is corrupted." when its
+  // clusters can't be freed.
+  void PrepareToEnd();
 
  private:
   friend class FileLayout;
@@ -108,6 +112,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   void StoreRecord(uint64_t number, RecordBytes bytes);
   void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> FindListEntries();
+  SpaceToFree FindClusters();
   void Delete();
 
   NTFSDriver& driver_;

@@ -31,7 +31,8 @@ void BaseFileRecord::StoreRecord(uint64_t number, RecordBytes bytes) {
   (number == number_ ? base_ : extensions_.at(number)) = std::move(bytes);
 }
 
-// After a change: the file's records as they're stored now, and where its attributes lie.
+// Takes over the file's records as they're stored after a change, and where its attributes lie
+// there.
 void BaseFileRecord::TakeRecords(std::map<uint64_t, RecordBytes> records,
                                  const std::vector<StoredPart>& parts) {
   base_ = std::move(records[number_]);
@@ -55,15 +56,17 @@ AttributeRef BaseFileRecord::CreateAttribute(uint32_t type, const std::u16string
   if (value.size() > definition->largest_size) throw Common::Error(kHere.At(), Common::kDiskFull);
   std::vector<uint8_t> stored(value.begin(), value.end());
   stored.resize(std::max<size_t>(stored.size(), size_t(definition->least_size)));
-  FileLayout layout(*this);
-  layout.Replace(type, name, 0, {MakeResident(type, name, 0, stored)});
-  layout.Store();
+  driver_.MakeChange(*this, [&](Placement& placement) {
+    FileLayout layout(placement, *this);
+    layout.Replace(type, name, 0, {MakeResident(type, name, 0, stored)});
+    layout.Store();
+  });
   return NeedAttribute(type, name);
 }
 
 void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
-  driver_.MakeChange(*this, [&] {
-    FileLayout layout(*this);
+  driver_.MakeChange(*this, [&](Placement& placement) {
+    FileLayout layout(placement, *this);
     layout.SetFileNames(names);
     layout.Store();
   });
@@ -72,6 +75,8 @@ void BaseFileRecord::SetFileNames(const std::vector<std::vector<uint8_t>>& names
 
 void BaseFileRecord::PrepareToEnd() {
   for (const auto& [list, key] : FindListEntries()) list->Find(key);
+  Require(!driver_.IsFreedLater(kFreedRecords, number_), kHere.At());
+  FindClusters();
 }
 
 void BaseFileRecord::SetFlags(uint16_t flags) {
@@ -81,7 +86,7 @@ void BaseFileRecord::SetFlags(uint16_t flags) {
   StoreRecord(number_, std::move(bytes));
 }
 
-// In these lists other systems would look for the file.
+// Finds the file's entries in the volume's lists, where other systems would look for it.
 std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindListEntries() {
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> entries;
   if (Attribute* const id = FindAttribute({kObjectId, {}})) {
@@ -101,25 +106,30 @@ std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> BaseFileRecord::FindL
   return entries;
 }
 
-// The file and all that it holds. What fails stops none of the rest.
+// Finds the clusters of all attributes. Each must lie on the volume, and belong to no other that is
+// given up.
+SpaceToFree BaseFileRecord::FindClusters() {
+  SpaceToFree clusters;
+  for (const auto& [key, entry] : attributes_) {
+    RunList runs;
+    for (const Place& place : entry.places) {
+      const AttributeHeader& header = GetAttributeRecord(key, place);
+      if (!header.nonresident) continue;
+      const auto& part = static_cast<const NonresidentHeader&>(header);
+      runs.Decode(MappingPairsOf(part), part.highest_vcn + 1, driver_.ClusterCount());
+    }
+    driver_.PlanToFree(clusters, runs.Runs());
+  }
+  return clusters;
+}
+
+// Gives up the file and all that it holds. What fails stops none of the rest.
 void BaseFileRecord::Delete() {
   FirstFailure failure;
   failure.Try([&] {
     for (const auto& [list, key] : FindListEntries()) list->Remove(key);
   });
-  for (const auto& [key, entry] : attributes_) {
-    failure.Try([&] {
-      RunList list;
-      for (const Place& place : entry.places) {
-        const AttributeHeader& header = GetAttributeRecord(key, place);
-        if (!header.nonresident) continue;
-        const auto& part = static_cast<const NonresidentHeader&>(header);
-        const auto* start = reinterpret_cast<const uint8_t*>(&header);
-        list.Decode({start + part.pairs_offset, start + header.length}, part.highest_vcn + 1);
-      }
-      driver_.FreeClustersLater(list.Runs());
-    });
-  }
+  failure.Try([&] { driver_.FreeClustersLater(FindClusters()); });
   for (const auto& [number, bytes] : extensions_) {
     failure.Try([&] { driver_.FreeLater(kFreedRecords, number); });
   }

@@ -16,7 +16,9 @@ enum ReparseTag : uint32_t {
   kSymlink = 0xA000000C,
 };
 
-inline constexpr uint32_t kLeadsElsewhere = 0x20000000;  // bit of a tag
+// Bits of a tag:
+inline constexpr uint32_t kLeadsElsewhere = 0x20000000;
+inline constexpr uint32_t kWindowsTag = 0x80000000;  // all that Windows itself gives have it
 
 inline constexpr uint32_t kMaxReparseSize = 16384;
 

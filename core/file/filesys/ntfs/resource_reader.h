@@ -15,7 +15,7 @@ class ReadAhead {
 
   ReadAhead(Source source, uint64_t size) : source_(std::move(source)), size_(size) {}
 
-  // Good until the next call. The bytes must lie within the source.
+  // Returns stored bytes, which are good until the next call. They must lie within the source.
   std::span<const uint8_t> Read(uint64_t offset, uint32_t count);
 
  private:
@@ -35,7 +35,7 @@ class ResourceReader {
   ResourceReader(uint64_t size, uint32_t chunk_size, std::unique_ptr<WofDecompressor> decompressor,
                  uint64_t stored_size, ReadAhead::Source source);
 
-  // As FileObject::Read.
+  // Reads the contents, as FileObject::Read does.
   void Read(void* buffer, uint64_t offset, uint32_t count, uint32_t* done);
 
  private:

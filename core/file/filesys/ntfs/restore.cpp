@@ -21,7 +21,7 @@ constexpr uint32_t kLongestName = 1024;  // of a stream as it's saved, in bytes
 constexpr uint32_t kDropped = 0;         // in place of a record's id
 
 // Moves bytes from the front of `from` to `to` until that has `wanted`, as far as there are any.
-// Whether it has them.
+// Returns whether it has them.
 bool Collect(std::vector<uint8_t>& to, size_t wanted, Bytes& from) {
   const size_t moved = std::min(wanted - std::min(wanted, to.size()), from.size());
   to.insert(to.end(), from.begin(), from.begin() + moved);
@@ -29,7 +29,8 @@ bool Collect(std::vector<uint8_t>& to, size_t wanted, Bytes& from) {
   return to.size() >= wanted;
 }
 
-// ":name:$DATA", or nothing for the unnamed stream.
+// Returns the name of a data stream that was saved as ":name:$DATA", or nothing for the unnamed
+// one.
 std::u16string ExtractDataStreamName(const std::u16string& saved_name) {
   constexpr std::u16string_view kType = u":$DATA";
   if (saved_name.empty()) return {};

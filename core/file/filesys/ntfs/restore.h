@@ -14,9 +14,9 @@ class RestoredData {
   RestoredData(NTFSFileObject& file, const std::u16string& saved_name);
 
   void Clear();
-  // Goes on there. The stream becomes at least so long.
+  // Goes on at this position. The stream becomes at least so long.
   void Seek(uint64_t position);
-  // Raises 0x40004 "The disk is full." unless it can take all.
+  // Writes all of the bytes, or raises 0x40004 "The disk is full.".
   void Write(Bytes bytes);
 
  private:

@@ -7,14 +7,14 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/run_list"};
 
-// A signed little-endian number.
+// Decodes a signed little-endian number.
 int64_t DecodeNumber(Bytes field) {
   uint64_t number = field.back() & 0x80 ? ~uint64_t(0) : 0;
   for (size_t i = field.size(); i-- > 0;) number = number << 8 | field[i];
   return int64_t(number);
 }
 
-// Adds as few bytes as tell it, and returns how many.
+// Adds a number in as few bytes as tell it, and returns how many.
 uint8_t EncodeNumber(int64_t number, std::vector<uint8_t>& to) {
   uint8_t size = 0;
   while (true) {
@@ -57,7 +57,6 @@ std::vector<Run> RunList::Cut(uint64_t end) {
   return rest;
 }
 
-// The counterpart of Decode.
 std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
   constexpr uint64_t kLongestRun = 0xFFFFFFFF;
   std::vector<uint8_t> pairs;
@@ -85,6 +84,7 @@ std::vector<uint8_t> RunList::Encode(uint64_t& vcn, size_t room) const {
 void RunList::Decode(Bytes pairs, uint64_t end, uint64_t clusters) {
   constexpr uint32_t kMostBytes = 8;
   Require(end >= End(), kHere.At());
+  if (end == 0) return;  // other systems leave the old pairs in files that they empty
   uint64_t missing = end - End();
   std::vector<std::pair<uint64_t, uint64_t>> found;
   int64_t lcn = 0;
@@ -107,7 +107,10 @@ void RunList::Decode(Bytes pairs, uint64_t end, uint64_t clusters) {
     pairs = pairs.subspan(1 + length_size + lcn_size);
   }
   Require(missing == 0, kHere.At());
-  // Only now, so that nobody reads by a damaged list.
+  // The runs come into the list only now, and with room for all, so that nobody reads by a damaged
+  // one or by half of one.
+  const size_t wanted = runs_.size() + found.size();
+  if (runs_.capacity() < wanted) runs_.reserve(std::max(wanted, 2 * runs_.size()));
   for (const auto& [start, length] : found) Append(start, length);
 }
 

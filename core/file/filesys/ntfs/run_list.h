@@ -27,14 +27,14 @@ class RunList {
 
   // Adds what mapping pairs tell. They must end at the VCN given, and lie on a volume of so many
   // clusters, else "The file is corrupted.".
-  void Decode(Bytes pairs, uint64_t end, uint64_t clusters = UINT64_MAX);
-  // Joined with the last run if it continues that.
+  void Decode(Bytes pairs, uint64_t end, uint64_t clusters);
+  // Adds a run, which is joined with the last one if it continues that.
   void Append(uint64_t lcn, uint64_t length);
   // Drops what lies behind this VCN, and returns it.
   std::vector<Run> Cut(uint64_t end);
 
-  // The mapping pairs from `vcn` on, as many as fit into `room` bytes. `vcn` becomes the end of
-  // what they tell.
+  // Returns the mapping pairs from `vcn` on, as many as fit into `room` bytes. `vcn` becomes the
+  // end of what they tell.
   std::vector<uint8_t> Encode(uint64_t& vcn, size_t room) const;
 
  private:

@@ -17,7 +17,7 @@ const WordCollation kSecurityIds(kSecurityIdOrder, 1);
 const WordCollation kSecurityHashes(kSecurityHashOrder, 2);
 
 constexpr uint32_t kFirstId = 0x100;
-// All is stored twice, so far apart, in blocks of this size.
+// The descriptors lie in blocks of this size, each of which has a copy behind it.
 constexpr uint64_t kBlock = 0x40000;
 
 // Stands before each stored descriptor, and in the indexes.
@@ -120,7 +120,7 @@ uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
       throw;
     }
   } catch (const Common::Error& error) {
-    // What stands there without being in the indexes counts as damage.
+    // What is stored without being in the indexes counts as damage, so it's taken back.
     FirstFailure failure;
     failure.Add(error);
     failure.Try([&] {

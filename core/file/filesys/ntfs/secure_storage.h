@@ -4,7 +4,7 @@
 
 namespace ntfs {
 
-// One is stored in a block of 256 KiB, behind a header.
+// A descriptor is stored in a block of 256 KiB, behind a header.
 inline constexpr uint32_t kMaxDescriptorSize = 0x40000 - 20;
 
 // The security descriptors of all files. Each is stored once, and files know it by its number.
@@ -13,7 +13,7 @@ class SecureStorage {
   explicit SecureStorage(FileRecordRef record);
 
   std::vector<uint8_t> ReadSecurityDescriptor(uint32_t id);
-  // Returns its id, an old one when it's stored already.
+  // Stores a descriptor unless it's there already. Returns its id.
   uint32_t WriteSecurityDescriptor(Bytes descriptor);
 
  private:

@@ -15,7 +15,7 @@ class UpcaseTable {
   char16_t Upcase(char16_t letter) const {
     return letter < capitals_.size() ? capitals_[letter] : letter;
   }
-  // -1, 0 or 1. `exact` compares the letters as they are.
+  // Returns -1, 0 or 1. `exact` compares the letters as they are.
   int Compare(std::u16string_view a, std::u16string_view b, bool exact) const;
 
  private:

@@ -13,7 +13,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/update_sequence"};
 
 constexpr uint32_t kStretch = 512;  // whatever the size of the disk's blocks
 
-// How each such structure begins.
+// The beginning of a structure with an update sequence.
 struct ProtectedHeader {
   char magic[4];
   little_uint16_t offset;

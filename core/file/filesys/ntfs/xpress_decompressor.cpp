@@ -30,7 +30,7 @@ void Decompressor::ReadSymbols(std::span<const uint8_t> table) {
   Require(!code_.Empty(), kHere.At());
 }
 
-// Some 3 or more bytes that stood before.
+// Reads how many bytes a match repeats: 3 or more.
 uint32_t ReadMatchLength(uint32_t symbol, BitReader& bits) {
   uint32_t length = symbol & 15;
   if (length == 15) {

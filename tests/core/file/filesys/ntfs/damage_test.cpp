@@ -4,9 +4,10 @@
 #include <functional>
 #include <random>
 
-#include "core/file/filesys/ntfs/format.h"
+#include "core/file/filesys/ntfs/attribute_record.h"
 #include "core/file/filesys/ntfs/index_format.h"
 #include "core/file/filesys/ntfs/run_list.h"
+#include "tests/core/file/filesys/ntfs/ntfs_records.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
 namespace {
@@ -70,36 +71,6 @@ TEST(DamagedNtfsVolumes, NeitherCrashNorHang) {
     const std::unique_ptr<rio_dir> root = volume.Mount();
     if (root) UseAll(*root, 3);
   }
-}
-
-template <class T>
-T& At(std::string& bytes, size_t place) {
-  return reinterpret_cast<T&>(bytes[place]);
-}
-
-// Where the record of the file with this name lies.
-size_t FindRecord(const std::string& bytes, const std::u16string& name) {
-  const std::string letters(reinterpret_cast<const char*>(name.data()), 2 * name.size());
-  for (size_t place = 0; (place = bytes.find(letters, place)) != bytes.npos; ++place) {
-    const size_t record = place / 1024 * 1024;
-    if (bytes.compare(record, 4, "FILE") == 0) return record;
-  }
-  throw std::runtime_error("no such file");
-}
-
-size_t FindAttribute(std::string& bytes, size_t record, uint32_t type) {
-  size_t place = record + At<RecordHeader>(bytes, record).first_attribute;
-  while (At<AttributeHeader>(bytes, place).type != type) {
-    place += At<AttributeHeader>(bytes, place).length;
-  }
-  return place;
-}
-
-// Makes room within a record.
-void Insert(std::string& bytes, size_t record, size_t place, uint32_t count) {
-  little_uint32_t& used = At<RecordHeader>(bytes, record).used;
-  memmove(&bytes[place + count], &bytes[place], record + used - place);
-  used += count;
 }
 
 // Gives the file other runs, up to this VCN.
@@ -171,9 +142,8 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          const size_t blocks = FindAttribute(bytes, FindRecord(bytes, u"many"), kIndexAllocation);
          auto& header = At<NonresidentHeader>(bytes, blocks);
          header.size = header.initialized = uint64_t(1) << 60;
-         const auto* start = reinterpret_cast<const uint8_t*>(&header);
          RunList runs;
-         runs.Decode({start + header.pairs_offset, start + header.length}, header.highest_vcn + 1);
+         runs.Decode(MappingPairsOf(header), header.highest_vcn + 1, bytes.size() / 4096);
          const size_t place = runs.Runs()[0].lcn * 4096;
          auto& block = At<IndexBlock>(bytes, place);
          block.node.flags = kInnerNode;
@@ -245,6 +215,53 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
     NtfsVolume volume = sound;
     row.damage(volume.disk.bytes);
     EXPECT_EQ(FindRefused(volume), row.refused) << row.what;
+  }
+}
+
+// Nobody knows what would be freed with such a file. All else goes on, and the volume is left as if
+// nothing had been wrong.
+TEST(DamagedNtfsVolumes, KeepTheDamagedFileAlone) {
+  struct Row {
+    const char* what;
+    std::function<void(std::string& bytes)> damage;
+  };
+  const Row kRows[] = {
+      {"a file lies behind the end of the volume",
+       [](std::string& bytes) { SetRuns(bytes, std::string("\x21\2\xFF\x7F\0", 5), 2); }},
+      {"a file has a cluster twice",
+       [](std::string& bytes) { SetRuns(bytes, std::string("\x21\1\0\1\x11\1\0\0", 8), 2); }},
+      {"a file has the clusters of another one, which is gone",
+       [](std::string& bytes) {
+         const size_t from = FindAttribute(bytes, FindRecord(bytes, u"gone"), kData);
+         const size_t to = FindAttribute(bytes, FindRecord(bytes, u"file"), kData);
+         memcpy(&bytes[to], &bytes[from], At<AttributeHeader>(bytes, from).length);
+       }},
+  };
+  const NtfsVolume sound(R"(make 4M -c 4096; mkdir tree
+      seq 9000 >tree/file; seq 9000 >tree/gone; seq 9000 >tree/other; fill)");
+  for (const Row& row : kRows) {
+    SCOPED_TRACE(row.what);
+    NtfsVolume volume = sound;
+    row.damage(volume.disk.bytes);
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      const auto code = [&] { return root->TakeError().Code(); };
+      root->Remove(u"gone");
+      EXPECT_EQ(code(), 0u);
+      root->Remove(u"file");
+      EXPECT_EQ(code(), Common::kFileCorrupted.code);
+      const std::unique_ptr<rio_file> file(root->Open(updating{}, u"file", false));
+      ASSERT_TRUE(file);
+      file->Truncate(0);
+      EXPECT_EQ(file->TakeError().Code(), Common::kFileCorrupted.code);
+      root->Rename(u"other", u"renamed");
+      EXPECT_EQ(code(), 0u);
+      ioctl_request flush{RequestCode("DMNT")};
+      root->IOCTL(&flush);
+      EXPECT_EQ(code(), 0u);
+    }
+    EXPECT_EQ(RunNtfsTools("cat >v.img; ! is_in_use || echo 'marked as in use'", volume.disk.bytes),
+              "");
   }
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/file/filesys/framework/windows.h"
+#include "tests/core/file/filesys/ntfs/ntfs_records.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 
 // Files that another system made and changed must stay what they are when the driver changes them.
@@ -117,6 +118,62 @@ TEST(ForeignNtfsFiles, StayReadableWhenTheyAreEmptied) {
                             getfattr -e hex -n system.ntfs_attrib_be packed/* holes | grep -o 0x.*)",
                          volume.disk.bytes),
             "new\nnew\nA\nnew\nmore\n0x00000820\n0x00000020\n0x00000020\n");
+}
+
+// Linux leaves a file that it has emptied with its clusters' old places, here those of `other`, and
+// with the old flags.
+void MakeEmptied(std::string& bytes, const std::u16string& name, uint16_t flags) {
+  const size_t from = FindAttribute(bytes, FindRecord(bytes, u"other"), ntfs::kData);
+  const size_t record = FindRecord(bytes, name);
+  const size_t to = FindAttribute(bytes, record, ntfs::kData);
+  const uint32_t length = At<ntfs::AttributeHeader>(bytes, from).length;
+  Insert(bytes, record, to, length - At<ntfs::AttributeHeader>(bytes, to).length);
+  memcpy(&bytes[to], &bytes[from], length);
+  auto& data = At<ntfs::NonresidentHeader>(bytes, to);
+  data.flags = flags;
+  data.highest_vcn = ~uint64_t(0);
+  data.allocated = data.size = data.initialized = 0;
+}
+
+TEST(ForeignNtfsFiles, StayUsableWhenLinuxHasEmptiedThem) {
+  NtfsVolume volume(R"(make 4M -c 4096; mkdir tree; cd tree
+      touch removed replaced written compressed sparse; seq 3000 >other; echo 1 >file; cd ..; fill)");
+  for (const char16_t* name : {u"removed", u"replaced", u"written"}) {
+    MakeEmptied(volume.disk.bytes, name, 0);
+  }
+  MakeEmptied(volume.disk.bytes, u"compressed", 1);
+  MakeEmptied(volume.disk.bytes, u"sparse", ntfs::kSparse);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->Remove(u"removed");
+    root->Rename(u"file", u"replaced");
+    EXPECT_FALSE(root->HasError());
+    for (const char16_t* name : {u"written", u"compressed", u"sparse"}) {
+      const std::unique_ptr<rio_file> file(root->Open(updating{}, name, false));
+      file->Write("text\n", 5);
+      EXPECT_FALSE(file->HasError());
+    }
+  }
+  EXPECT_EQ(RunNtfsTools(R"(cat >v.img; check; extract; cd tree; seq 3000 | cmp - other; rm other
+                            grep . *)",
+                         volume.disk.bytes),
+            "compressed:text\nreplaced:1\nsparse:text\nwritten:text\n");
+}
+
+// Where a file has extended attributes, as all have that Linux makes, its names tell their size in
+// the place of what it stands for.
+TEST(ForeignNtfsFiles, AreLinksAlsoWithExtendedAttributes) {
+  NtfsVolume volume("make 4M -c 4096; mkdir tree; ln -s target tree/link; fill");
+  std::string& bytes = volume.disk.bytes;
+  const std::string letters("l\0i\0n\0k\0", 8);
+  for (size_t place = 0; (place = bytes.find(letters, place)) != bytes.npos; ++place) {
+    auto& name = At<ntfs::FileName>(bytes, place - sizeof(ntfs::FileName));
+    if (name.attributes & ntfs::kReparseAttribute) name.reparse_tag = 45;
+  }
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const std::unique_ptr<i_dir::iterator> link(root->GetIterator(u"link"));
+  EXPECT_EQ(link->FileType(), uint32_t(kSymbolicLink));
+  EXPECT_EQ(link->SymbolicLinkTarget(), std::u16string(u"target"));
 }
 
 TEST(ForeignNtfsFiles, BringAllButTheirDataIntoTheCacheWhenAsked) {

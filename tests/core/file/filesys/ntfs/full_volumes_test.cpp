@@ -4,6 +4,8 @@
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/bitmap.h"
 #include "core/file/filesys/ntfs/driver.h"
+#include "core/file/filesys/ntfs/mft.h"
+#include "core/file/filesys/ntfs/names.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/known_changes.h"
 
@@ -95,7 +97,7 @@ TEST(NtfsWithoutRoom, KeepAFileWithManyNamesWhenThePowerFails) {
 void UseAllRecords(ntfs::NTFSDriver& driver) {
   const auto table = driver.OpenSystemRecord(ntfs::kMftRecord);
   const uint64_t records = table->NeedAttribute(ntfs::kData)->Size() / driver.RecordSize();
-  ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Allocate(records);
+  ntfs::Bitmap(table->NeedAttribute(ntfs::kBitmap), records).Take(0, records);
 }
 
 // Another system may leave no record free. Then the first new file makes the table grow, by many
@@ -124,6 +126,49 @@ TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
   }
   EXPECT_EQ(RunNtfsTools("cat >v.img; check; ntfsls -f v.img | grep -c ^new", volume.disk.bytes),
             std::to_string(kFiles) + "\n");
+}
+
+// On a full disk they may have to change where they lie, and a power cut would tear them.
+TEST(NtfsWithoutRoom, KeepIndexBlocksInOnePiece) {
+  std::vector<std::string> steps{"mkdir many"};
+  for (int i = 0; i < 200; ++i) steps.push_back("put " + std::to_string(i) + " 2000");
+  for (int i = 0; i < 200; i += 2) steps.push_back("remove " + std::to_string(i));
+  steps.push_back("flush");
+  for (int i = 0; i < 200; ++i) steps.push_back("put many/a-long-name-" + std::to_string(i) + " 0");
+  const KnownChanges changes({}, steps);
+  NtfsVolume volume("make 4M -c 512");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (size_t i = 0; i < steps.size(); ++i) ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+  }
+  const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+      &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+  const ntfs::FileRecordRef many =
+      driver->OpenFileRecord(driver->OpenCachedDirectory(0)->FindSubdir(u"many"));
+  const ntfs::AttributeRef blocks = many->NeedAttribute(ntfs::kIndexAllocation, u"$I30");
+  ASSERT_GT(blocks->Size(), 4 * driver->IndexBlockSize());
+  for (uint64_t block = 0; block < blocks->Size(); block += driver->IndexBlockSize()) {
+    uint64_t first, count;
+    blocks->GetPhysLocation(block, &first, &count);
+    EXPECT_GE(count * driver->BlockSize(), driver->IndexBlockSize()) << block;
+  }
+}
+
+// A full disk is brought up to date while a file is being made. Its record has no name there yet,
+// and must get it before a directory leads to it.
+TEST(NtfsWithoutRoom, NameANewFileOnTheDiskBeforeItsDirectoryDoes) {
+  NtfsVolume volume("make 4M -c 4096");
+  const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
+      &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
+  const Common::Error error = driver->Run([&] {
+    driver->BeginChange();
+    const ntfs::FileRecordRef file = driver->CreateFileRecord();
+    file->CreateAttribute(ntfs::kData, {});
+    driver->FlushBuffers();
+    file->SetFileNames({ntfs::MakeName({}, u"new")});
+    EXPECT_TRUE(driver->Table().IsNew(file->Number()));
+  });
+  EXPECT_EQ(error.Code(), 0u);
 }
 
 // No cluster is free, and the folders have no free blocks, as another system makes them. Each file

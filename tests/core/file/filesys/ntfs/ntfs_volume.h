@@ -11,10 +11,10 @@
 inline constexpr char kSkipped[] = "skip\n";
 
 // Runs a shell script with the NTFS tools. `make` makes the volume v.img, `fill` gives it the
-// contents of the folder tree, `check` judges it, `is_in_use` finds its mark, and `extract` copies its contents to that folder.
-// None needs a mount. `attach` mounts the volume as the folder mnt, and `detach` ends that. Where
-// nothing can be mounted, the script ends there and prints kSkipped only. `link_folder` turns an
-// empty folder of a mounted volume into a junction to C:\dir.
+// contents of the folder tree, `check` judges it, `is_in_use` finds its mark, and `extract` copies
+// its contents to that folder. None needs a mount. `attach` mounts the volume as the folder mnt,
+// and `detach` ends that. Where nothing can be mounted, the script ends there and prints kSkipped
+// only. `link_folder` turns an empty folder of a mounted volume into a junction to C:\dir.
 inline std::string RunNtfsTools(const std::string& script, const std::string& input = "") {
   return Simulated::RunCommand(R"(set -e; export LC_ALL=C.UTF-8
       fail() { cat log >&2; exit 1; }
