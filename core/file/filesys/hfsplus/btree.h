@@ -50,7 +50,8 @@ class BTree : public NodeFile {
   // --- Changes. They stay in memory until Flush.
 
   // Makes sure that the tree has nodes for these changes, of which those that take room are made
-  // before records go. Raises kDiskFull when the disk has no room for the nodes that are missing.
+  // before records go. Raises kDiskFull when the disk has no room for the nodes that are missing. A
+  // change that makes the records more leaves some nodes free, and others take the last ones.
   void Reserve(const std::vector<RecordChange>& changes);
   // Adds a record, or deletes the one that has the key. After Reserve, both fail on a damaged tree
   // or a disk error only, and then before any change.

@@ -11,6 +11,10 @@ namespace {
 
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree_room"};
 
+// Other systems refuse even to remove a file unless the catalog has about so many free nodes for
+// each of its levels. On a full disk, it can't get them any more.
+constexpr uint32_t kNodesLeftPerLevel = 2;
+
 // What a change does to the records of a node.
 struct NodeChange {
   size_t path;             // to a leaf, that leads through the node
@@ -51,7 +55,9 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
 
   std::vector<Path> paths;
   std::map<uint32_t, NodeChange> level;  // by node
+  int64_t more_records = 0;
   for (const auto& [key, data_size] : changes) {
+    more_records += data_size ? 1 : -1;
     const NodeBlock& leaf = *paths.emplace_back(FindPath(key)).front();
     const uint32_t index = FirstRecord(leaf, key, false);
     const bool exists = index < leaf.NumRecords() && CompareKeys(leaf.RecordKey(index), key) == 0;
@@ -93,7 +99,7 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
     }
     level = std::move(above);
   }
-  ReserveNodes(nodes);
+  ReserveNodes(nodes + (more_records > 0 ? depth * kNodesLeftPerLevel : 0));
 }
 
 }  // namespace hfsplus

@@ -570,31 +570,43 @@ TEST(HFSPlusChanges, EmptyAFullVolume) {
   EXPECT_EQ(volume.Listing(), "\n");
 }
 
-// A few free nodes are enough for most names, and without one the volume stays as it is.
+// A few free nodes are enough for most names, and without one the volume stays as it is. New files
+// leave those that other systems want before they remove one.
 TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
   constexpr int kFiles = 200;
   HFSPlusVolume volume("4 nodes=24");
+  const auto tree = [&] {
+    const hfsplus::VolumeHeader& header = volume.Header();
+    const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
+    return volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
+  };
+  const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
+  int files = kFiles;
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
-    const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
     for (int i = 0; i < kFiles; ++i) delete root->Create(name(i).c_str(), false);
     const std::unique_ptr<rio_file> filler(root->Create(u"filler", false));
     const std::string bytes(4 << 20, 'x');
     filler->Write(bytes.data(), uint32_t(bytes.size()));
     EXPECT_EQ(Code(*filler), Common::kDiskFull.code);
+    while (const auto file = std::unique_ptr<rio_file>(root->Create(name(files).c_str(), false))) {
+      ++files;
+    }
+    EXPECT_EQ(Code(*root), Common::kDiskFull.code);
+  }
+  EXPECT_GE(tree().free_nodes, 2u * tree().tree_depth);
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
     uint32_t code = 0;
-    for (int i = 0; i < kFiles && code == 0; ++i) {
+    for (int i = 0; i < files && code == 0; ++i) {
       root->Rename(name(i).c_str(), (name(i) + std::u16string(200, u'x')).c_str());
       code = Code(*root);
     }
     EXPECT_EQ(code, Common::kDiskFull.code);
   }
+  EXPECT_LE(tree().free_nodes, 3u);
   const std::string listing = volume.Listing();
-  EXPECT_EQ(std::ranges::count(listing, '\n'), kFiles + 1);
-  const hfsplus::VolumeHeader& header = volume.Header();
-  const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
-  const auto tree = volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
-  EXPECT_LE(tree.free_nodes, 3u);
+  EXPECT_EQ(std::ranges::count(listing, '\n'), files + 1);
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're
