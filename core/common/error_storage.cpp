@@ -86,7 +86,7 @@ void WriteChain(Writer& out, const ErrorRecord* record) {
 // Answers a copy that lasts for the rest of the run, one for each text: records hold plain pointers
 // to the names of files and functions.
 const char* InternString(const char* text) {
-  static Mutex mutex;
+  static Common::Mutex mutex;
   static std::set<std::string> texts;
   const Common::ScopedLock lock(mutex);
   return texts.insert(text).first->c_str();

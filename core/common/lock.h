@@ -1,13 +1,13 @@
 #pragma once
 
+namespace Common {
+
 // The system has one thread, so a mutex has nothing to do. Its users still say what they guard.
 class Mutex {
  public:
   void Lock() {}
   void Unlock() {}
 };
-
-namespace Common {
 
 // Holds a mutex, which may be null, for the length of a block.
 class ScopedLock {

@@ -51,9 +51,9 @@ Common::Error Corrupted(uint32_t line = __builtin_LINE()) {
 // Each block's first bit tells whether it is the last one. More will follow, so the bits are
 // cleared on the way.
 OldMember CopyMember(i_file* input, o_file* output) {
-  BufferedPipe pipe(input, output);
-  Inflater inflater;
-  SkipHeader(pipe);
+  Common::BufferedPipe pipe(input, output);
+  Common::Inflater inflater;
+  Common::SkipHeader(pipe);
 
   OldMember old;
   old.window.resize(kWindowSize);
@@ -117,10 +117,10 @@ OldMember CopyMember(i_file* input, o_file* output) {
 
 o_file* AppendZStream(i_file* input, o_file* output, int level) {
   const OldMember old = CopyMember(input, output);
-  auto deflater = std::make_unique<Deflater>(level, kHere.At("GzipAppender"));
+  auto deflater = std::make_unique<Common::Deflater>(level, kHere.At("GzipAppender"));
   deflateSetDictionary(&deflater->stream, old.window.data(), uInt(old.window.size()));
   if (old.unused_bits != 0) {
     deflatePrime(&deflater->stream, 8 - old.unused_bits, old.last_byte);
   }
-  return new GzipAppender(ContinueZStream(output, std::move(deflater), old.trailer));
+  return new GzipAppender(Common::ContinueZStream(output, std::move(deflater), old.trailer));
 }

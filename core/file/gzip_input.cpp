@@ -9,7 +9,7 @@ constexpr Common::SourceFile kHere{0x44FD3121BCDB7E9D, "core/file/gzipfile"};
 
 class i_gzip_file : public unpacking_file {
  public:
-  explicit i_gzip_file(i_file* source) : pipe_(source, nullptr) { SkipHeader(pipe_); }
+  explicit i_gzip_file(i_file* source) : pipe_(source, nullptr) { Common::SkipHeader(pipe_); }
 
   using i_file::Read;
   void Read(void* to, uint32_t count, uint32_t* got) override {
@@ -36,8 +36,8 @@ class i_gzip_file : public unpacking_file {
   uint32_t UnusedInput() const override { return pipe_.count; }
 
  private:
-  BufferedPipe pipe_;
-  Inflater inflater_;
+  Common::BufferedPipe pipe_;
+  Common::Inflater inflater_;
   bool finished_ = false;
 };
 

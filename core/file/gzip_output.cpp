@@ -12,7 +12,7 @@ constexpr uint32_t kBufferSize = 32768;
 
 class o_gzip_file : public o_file {
  public:
-  o_gzip_file(o_file* output, std::unique_ptr<Deflater> deflater, const GzipTrailer& so_far)
+  o_gzip_file(o_file* output, std::unique_ptr<Common::Deflater> deflater, const GzipTrailer& so_far)
       : output_(output),
         deflater_(std::move(deflater)),
         buffer_(new uint8_t[kBufferSize]),
@@ -72,7 +72,7 @@ class o_gzip_file : public o_file {
   }
 
   o_file* output_;
-  std::unique_ptr<Deflater> deflater_;
+  std::unique_ptr<Common::Deflater> deflater_;
   std::unique_ptr<uint8_t[]> buffer_;
   GzipTrailer trailer_;
   bool ended_ = false;
@@ -80,22 +80,22 @@ class o_gzip_file : public o_file {
 
 }  // namespace
 
-Deflater::Deflater(int level, const Common::ErrorLocation& at) {
+Common::Deflater::Deflater(int level, const Common::ErrorLocation& at) {
   if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) {
     throw Common::Error(at, Common::kNotEnoughMemory);
   }
 }
 
-o_file* ContinueZStream(o_file* output, std::unique_ptr<Deflater> deflater,
-                        const GzipTrailer& so_far) {
+o_file* Common::ContinueZStream(o_file* output, std::unique_ptr<Common::Deflater> deflater,
+                                const GzipTrailer& so_far) {
   return new o_gzip_file(output, std::move(deflater), so_far);
 }
 
 o_file* OutputZStream(o_file* output, int level) {
-  auto deflater = std::make_unique<Deflater>(level, kHere.At("o_gzip_file"));
+  auto deflater = std::make_unique<Common::Deflater>(level, kHere.At("o_gzip_file"));
   GzipHeader header{{0x1F, 0x8B}, Z_DEFLATED, 0, {}, 2, 3};
   header.time = uint32_t(GetCurrentTimeMs() / 1000);
   output->Write(&header, sizeof header);
   if (output->HasError()) throw output->TakeError();
-  return ContinueZStream(output, std::move(deflater), {});
+  return Common::ContinueZStream(output, std::move(deflater), {});
 }

@@ -9,6 +9,8 @@ constexpr Common::SourceFile kHere{0x61E741AA08606F23, "core/file/gzipfile"};
 
 }  // namespace
 
+namespace Common {
+
 uint32_t BufferedPipe::Refill() {
   if (cursor != buffer.get()) {
     const uint8_t last = *--cursor;
@@ -26,15 +28,15 @@ uint32_t BufferedPipe::Refill() {
 }
 
 void BufferedPipe::Readmore() {
-  if (Refill() == 0) throw Common::Error(kHere.At(), Common::kEndOfFile);
+  if (Refill() == 0) throw Error(kHere.At(), kEndOfFile);
 }
 
 void SkipHeader(BufferedPipe& pipe) {
   for (const uint8_t expected : {0x1F, 0x8B, Z_DEFLATED}) {
-    if (pipe.Take<uint8_t>() != expected) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+    if (pipe.Take<uint8_t>() != expected) throw Error(kHere.At(), kFileCorrupted);
   }
   const auto flags = pipe.Take<uint8_t>();
-  if (flags & kGzipReservedFlags) throw Common::Error(kHere.At(), Common::kFileCorrupted);
+  if (flags & kGzipReservedFlags) throw Error(kHere.At(), kFileCorrupted);
   for (int i = offsetof(GzipHeader, time); i < int(sizeof(GzipHeader)); ++i) pipe.Take<uint8_t>();
   if (flags & kGzipExtraField) {
     for (int i = pipe.Take<boost::endian::little_uint16_t>(); i > 0; --i) pipe.Take<uint8_t>();
@@ -48,7 +50,7 @@ void SkipHeader(BufferedPipe& pipe) {
 
 Inflater::Inflater() {
   if (inflateInit2(&stream_, -MAX_WBITS) != Z_OK) {
-    throw Common::Error(kHere.At("InputZStream"), Common::kNotEnoughMemory);
+    throw Error(kHere.At("InputZStream"), kNotEnoughMemory);
   }
 }
 
@@ -63,3 +65,5 @@ int Inflater::Inflate(BufferedPipe& pipe, void* to, uint32_t room, int flush) {
   pipe.count = stream_.avail_in;
   return result;
 }
+
+}  // namespace Common

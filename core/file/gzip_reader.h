@@ -8,6 +8,8 @@
 
 // What reading and extending gzip files share. Failures are thrown.
 
+namespace Common {
+
 // Hands out a stream's bytes through a buffer. With an output, the bytes are copied there once they
 // are used, the last one not before the next refill, so that it can still be changed.
 struct BufferedPipe {
@@ -57,3 +59,5 @@ class Inflater {
  private:
   z_stream stream_ = {};
 };
+
+}  // namespace Common

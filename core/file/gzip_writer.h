@@ -9,10 +9,12 @@
 
 // What writing and extending gzip files share.
 
+namespace Common {
+
 // Packs to deflate data without any wrapping. zlib refuses a state that was moved, so the whole
 // object is handed over.
 struct Deflater {
-  Deflater(int level, const Common::ErrorLocation& at);  // where to say that memory is short
+  Deflater(int level, const ErrorLocation& at);  // where to say that memory is short
   ~Deflater() { deflateEnd(&stream); }
   Deflater(const Deflater&) = delete;
   Deflater& operator=(const Deflater&) = delete;
@@ -24,3 +26,5 @@ struct Deflater {
 // packed there.
 o_file* ContinueZStream(o_file* output, std::unique_ptr<Deflater> deflater,
                         const GzipTrailer& so_far);
+
+}  // namespace Common

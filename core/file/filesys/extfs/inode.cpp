@@ -108,7 +108,7 @@ InodeRef ExtfsInodeCache::Create(uint64_t index, const InodeFields& parent, cons
 }
 
 void ExtfsInodeCache::WriteBackAll() {
-  FirstFailure failure;
+  Common::FirstFailure failure;
   for (const auto& [index, inode] : inodes_) failure.Try([&] { inode->WriteBack(); });
   failure.Raise();
 }

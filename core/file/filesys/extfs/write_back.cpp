@@ -51,7 +51,7 @@ void ExtfsDriver::WriteBack() {
 }
 
 void ExtfsDriver::FlushMetadata() {
-  FirstFailure failure;
+  Common::FirstFailure failure;
   failure.Try([&] { inodes_.WriteBackAll(); });
   failure.Try([&] { WriteGroupDescrs(); });
   failure.Try([&] { WriteSuperBlock(); });
@@ -61,7 +61,7 @@ void ExtfsDriver::FlushMetadata() {
 // Copies of the table in other groups are for repairs, which bring them up to date themselves.
 void ExtfsDriver::WriteGroupDescrs() {
   const uint32_t per_block = block_size_ / descriptor_size_;
-  FirstFailure failure;
+  Common::FirstFailure failure;
   for (uint32_t group = 0; group < group_count_; ++group) {
     if (!changed_groups_.Test(group)) continue;
     failure.Try([&] {

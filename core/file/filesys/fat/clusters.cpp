@@ -47,7 +47,7 @@ void FATDriver::FlushMetadata() {
 
 uint32_t FATDriver::AllocateCluster() {
   if (free_run_.start == free_run_.end && !table_->FindFreeRun(free_run_)) {
-    throw FileDiskFull(kHere.At());
+    throw fat::FileDiskFull(kHere.At());
   }
   table_->Take(free_run_.start);
   CountFreed(-1);
@@ -63,7 +63,7 @@ uint32_t FATDriver::AllocateRun(uint32_t cluster_count) {
     FreeRun next = found;
     next.cursor = found.end;
     if (searched > layout_.cluster_count || !table_->FindFreeRun(next)) {
-      throw FileDiskFull(kHere.At());
+      throw fat::FileDiskFull(kHere.At());
     }
     searched +=
         next.end > found.end ? next.end - found.end : layout_.EndCluster() - found.end + next.end;

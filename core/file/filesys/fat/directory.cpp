@@ -164,7 +164,7 @@ size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) cons
 
 size_t FATDriver::FATDirectory::FindEntry(const std::u16string& name) const {
   const size_t place = FindEntryOrNone(name);
-  if (place == kNone) throw FileNotFound(kHere.At());
+  if (place == kNone) throw fat::FileNotFound(kHere.At());
   return place;
 }
 
@@ -173,7 +173,7 @@ size_t FATDriver::FATDirectory::FindEntry(const file_identifier& id) const {
   if (id.Size() != name.size()) return FindEntry(id.Name());  // it's another driver's
   memcpy(name.data(), id.Data(), name.size());
   const size_t place = FindShortName(name);
-  if (place == kNone) throw FileNotFound(kHere.At());
+  if (place == kNone) throw fat::FileNotFound(kHere.At());
   return place;
 }
 
@@ -189,7 +189,7 @@ uint64_t FATDriver::FATDirectory::FindSubdir(IteratorObject& entry) {
 
 uint64_t FATDriver::FATDirectory::SubdirAt(size_t place) const {
   const fat::ShortEntry& entry = EntryAt(place);
-  if (entry.name[0] == entry.kDeleted) throw FileNotFound(kHere.At());
+  if (entry.name[0] == entry.kDeleted) throw fat::FileNotFound(kHere.At());
   if (!IsDirectory(entry)) throw Common::Error(kHere.At(), Common::kOpenFailed);
   // Only the entry for the parent leads to the root. Another one would make an endless tree.
   const uint32_t cluster = driver_.Layout().FirstCluster(entry);

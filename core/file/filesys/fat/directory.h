@@ -80,7 +80,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
     return std::hash<std::u16string>()(text);
   }
   size_t FindEntryOrNone(const std::u16string& name) const;
-  size_t FindEntry(const std::u16string& name) const;  // raises FileNotFound
+  size_t FindEntry(const std::u16string& name) const;  // raises fat::FileNotFound
   size_t FindEntry(const file_identifier& id) const;
   FilePtr OpenFileAt(size_t place);
   uint64_t SubdirAt(size_t place) const;

@@ -202,7 +202,7 @@ void FATDriver::FATDirectory::MoveToFront(const std::vector<fat::ShortName>& nam
   std::vector<size_t> places;
   for (const fat::ShortName& name : names) {
     const size_t place = FindShortName(name);
-    if (place == kNone) throw FileNotFound(kHere.At());
+    if (place == kNone) throw fat::FileNotFound(kHere.At());
     places.push_back(place);
   }
   if (places.front() == 0 && places.back() < 2) return;
@@ -246,7 +246,7 @@ void FATDriver::MakeFilesFirst(const char16_t* first, const char16_t* second) {
   const auto add = [&](const char16_t* name) {
     const std::optional<fat::ShortName> short_name =
         name ? fat::ParseShortName(name) : std::nullopt;
-    if (!short_name) throw FileNotFound(kHere.At("MakeFilesFirst"));
+    if (!short_name) throw fat::FileNotFound(kHere.At("MakeFilesFirst"));
     if (names.empty() || names[0] != *short_name) names.push_back(*short_name);
   };
   add(first);

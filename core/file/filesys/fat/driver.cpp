@@ -79,7 +79,7 @@ void FATDriver::WriteBack() {
 // Brings the sizes of shorter files to the disk while it still has their old chains.
 void FATDriver::WriteNewSizes() {
   for (const auto& [last, next] : old_links_) table_->SetEntry(last, next);
-  FirstFailure failure;
+  Common::FirstFailure failure;
   failure.Try([&] {
     WriteBuffers();
     FlushDisk();

@@ -69,7 +69,7 @@ class FATDriver : public FileSystemDriverWindows {
   bool PassesFilter(const fat::ShortEntry& entry) const;
 
   // Takes a free cluster, which is a chain of its own then and still holds old data. Raises
-  // FileDiskFull when there is none.
+  // fat::FileDiskFull when there is none.
   uint32_t AllocateCluster();
   // Does the same with several that lie together, and links them.
   uint32_t AllocateRun(uint32_t cluster_count);
@@ -122,6 +122,8 @@ struct MakeFilesFirstRequest : ioctl_request {
   const char16_t* second;  // null for one file alone
 };
 
+namespace fat {
+
 // Errors with types of their own, by which callers tell them from all others.
 struct FileNotFound : Common::Error {
   explicit FileNotFound(const Common::ErrorLocation& at) : Error(at, Common::kFileNotFound) {}
@@ -129,3 +131,5 @@ struct FileNotFound : Common::Error {
 struct FileDiskFull : Common::Error {
   explicit FileDiskFull(const Common::ErrorLocation& at) : Error(at, Common::kDiskFull) {}
 };
+
+}  // namespace fat

@@ -97,7 +97,7 @@ void FATDriver::FATFile::SetFirstCluster(uint32_t cluster) {
 }
 
 // Does the same as SeekToCluster for writing: where the chain is too short, it goes on in new
-// clusters. Raises FileDiskFull when it can't reach the wanted one.
+// clusters. Raises fat::FileDiskFull when it can't reach the wanted one.
 void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
   if (!FollowChain(wanted, last) && RunEnd() < ClustersOf(size_)) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
@@ -107,7 +107,7 @@ void FATDriver::FATFile::TakeClusters(uint32_t wanted, uint32_t last) {
     uint32_t cluster;
     try {
       cluster = driver_.AllocateCluster();
-    } catch (const FileDiskFull&) {
+    } catch (const fat::FileDiskFull&) {
       if (wanted < RunEnd()) return;
       throw;
     }
@@ -171,7 +171,7 @@ void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t cou
   while (offset < end) {
     try {
       TakeClusters(uint32_t(offset / cluster_size), uint32_t((end - 1) / cluster_size));
-    } catch (const FileDiskFull&) {
+    } catch (const fat::FileDiskFull&) {
       if (*done) return;
       throw;
     }
@@ -180,7 +180,7 @@ void FATDriver::FATFile::Write(const void* buffer, uint64_t offset, uint32_t cou
     const uint64_t on_disk = layout.FirstSector(run_.start) * driver_.BlockSize();
     const uint64_t filled = size_ > run_start ? size_ - run_start : 0;
     const uint32_t before = *done;
-    FirstFailure failure;
+    Common::FirstFailure failure;
     failure.Try([&] {
       driver_.WriteBytes(static_cast<const char*>(buffer) + before, on_disk + offset - run_start,
                          size, layout.sectors_per_cluster, layout.first_data_sector,

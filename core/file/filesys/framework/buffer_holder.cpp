@@ -59,7 +59,7 @@ class FileSystemBufferHolder::FileSystemCache {
 
   LRUList<Buffer>::Head unused_;
   uint64_t total_ = 0;
-  Mutex mutex_;
+  Common::Mutex mutex_;
 };
 
 boost::shared_ptr<FileSystemBufferHolder::FileSystemCache>

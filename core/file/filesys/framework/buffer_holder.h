@@ -134,7 +134,7 @@ class FileSystemBufferHolder {
   bool write_back_running_ = false;
   bool write_back_wanted_ = false;  // the cache is full, and has changed buffers among the oldest
   bool write_worthwhile_ = true;    // the last try succeeded
-  Mutex mutex_;
+  Common::Mutex mutex_;
 };
 
 // A counted reference to a cached run; may be empty. The data stay in place while one exists.

@@ -26,7 +26,7 @@ FileSystemDriver::~FileSystemDriver() {
 }
 
 void FileSystemDriver::Flush() {
-  FirstFailure failure;
+  Common::FirstFailure failure;
   failure.Add(std::exchange(kept_failure_, Common::NoError));
   for (auto next = written_files_.begin(); next != written_files_.end();) {
     FileObject& file = *next++;

@@ -163,7 +163,7 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
 
   Common::Error kept_failure_;
   uint32_t running_operations_ = 0;
-  Mutex mutex_;
+  Common::Mutex mutex_;
 
   std::map<uint64_t, std::unique_ptr<DirectoryObject>> directories_;
   LRUList<DirectoryObject>::Head recent_directories_;

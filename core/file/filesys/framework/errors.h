@@ -8,17 +8,19 @@ inline constexpr Common::SourceFile kFileSystemSource{0x61F1883FE50B0979,
 inline constexpr Common::SourceFile kFileSystemHeaderSource{0x181386B5A339B4E1,
                                                             "core/file/filesys/filesys"};
 
+namespace Common {
+
 // Lets several steps run although one fails, and raises the first failure at the end.
 class FirstFailure {
  public:
-  void Add(const Common::Error& error) {
+  void Add(const Error& error) {
     if (first_.Code() == 0) first_ = error;
   }
   template <class Step>
   void Try(Step&& step) {
     try {
       step();
-    } catch (const Common::Error& error) {
+    } catch (const Error& error) {
       Add(error);
     }
   }
@@ -27,5 +29,7 @@ class FirstFailure {
   }
 
  private:
-  Common::Error first_;
+  Error first_;
 };
+
+}  // namespace Common

@@ -86,7 +86,7 @@ void VolumeBlocks::WriteBuffers() {
   for (auto next = changed_.begin(); next != changed_.end();) {
     const WriteOrder order = next->order;
     if (order != kWriteFirst) FlushDisk();
-    FirstFailure failure;
+    Common::FirstFailure failure;
     while (next != changed_.end() && next->order == order) {
       const auto first = next;
       uint64_t end = first->first_block;

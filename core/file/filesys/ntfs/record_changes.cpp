@@ -125,7 +125,7 @@ SpaceToFree BaseFileRecord::FindClusters() {
 
 // Gives up the file and all that it holds. What fails stops none of the rest.
 void BaseFileRecord::Delete() {
-  FirstFailure failure;
+  Common::FirstFailure failure;
   failure.Try([&] {
     for (const auto& [list, key] : FindListEntries()) list->Remove(key);
   });

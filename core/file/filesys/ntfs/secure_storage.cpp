@@ -121,7 +121,7 @@ uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
     }
   } catch (const Common::Error& error) {
     // What is stored without being in the indexes counts as damage, so it's taken back.
-    FirstFailure failure;
+    Common::FirstFailure failure;
     failure.Add(error);
     failure.Try([&] {
       if (offset < old_size) data_->Write(offset, std::vector<uint8_t>(stored.length));
