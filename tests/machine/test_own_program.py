@@ -3,8 +3,54 @@
 import re
 import unittest
 
-from disks import ext_volume, lay_out, run
+from disks import ext_volume, fat_volume, lay_out, run
 from machine import BUILD, ROOT
+
+# What such a project may have: warnings, a folder and a target with names that the library uses too ...
+SURROUNDINGS = """
+add_compile_options(-Wall -Wextra -Werror)
+include_directories(${PROJECT_SOURCE_DIR})
+set(CMAKE_UNITY_BUILD ON)
+add_library(core_common INTERFACE)
+cmake_language(DEFER CALL target_sources example PRIVATE own_names.cpp)
+"""
+
+# ... and such classes.
+OWN_NAMES = """
+#include <cstdlib>
+#include <string>
+
+#include "core/common/clock.h"
+
+class Mutex {
+ public:
+  void Lock() {
+    if (locked_) abort();
+    locked_ = true;
+  }
+  void Unlock() { locked_ = false; }
+
+ private:
+  bool locked_ = kUnlocked;
+};
+
+struct FileNotFound {
+  explicit FileNotFound(const std::string& name) : name(name) {}
+  virtual ~FileNotFound() { if (name != "its name") abort(); }
+  std::string name;
+};
+
+const bool used = [] {
+  Mutex mutex;
+  mutex.Lock();
+  try {
+    throw FileNotFound("its name");
+  } catch (const FileNotFound&) {
+    mutex.Unlock();
+  }
+  return true;
+}();
+"""
 
 
 class OwnProgram(unittest.TestCase):
@@ -14,13 +60,23 @@ class OwnProgram(unittest.TestCase):
         readme = (ROOT / "README.md").read_text()
         [project] = re.findall(r"```cmake\n(.*?)```", readme, re.S)
         [program] = re.findall(r"```cpp\n(.*?)```", readme, re.S)
-        lay_out(folder, {"CMakeLists.txt": project, "example.cpp": program})
+        lay_out(folder, {
+            "CMakeLists.txt": project,
+            "example.cpp": program,
+            "surroundings.cmake": SURROUNDINGS,
+            "own_names.cpp": OWN_NAMES,
+            "core/common/clock.h": "constexpr bool kUnlocked = false;\n"
+        })
         if not (folder / "vantrel").exists():
             (folder / "vantrel").symlink_to(ROOT)
-        run("cmake", "-G", "Ninja", "-B", "build", cwd=folder)
+        run("cmake", "-G", "Ninja", "-B", "build",
+            f"-DCMAKE_PROJECT_example_INCLUDE={folder / 'surroundings.cmake'}", cwd=folder)
         run("nice", "cmake", "--build", "build", cwd=folder)  # machines are running meanwhile
 
+        example = folder / "build/example"
         volume = ext_volume(folder / "volume", {"boot/vmlinuz": "a kernel"})
-        self.assertEqual(run(folder / "build/example", volume), b"lost+found\nboot\n")
+        self.assertEqual(run(example, volume), b"lost+found\nboot\n")
         run("e2fsck", "-fn", volume)
         self.assertEqual(run("debugfs", "-R", "cat hello.txt", volume), b"Hello\n")
+
+        self.assertEqual(run(example, fat_volume(folder / "fat", {"kernel": "one"})), b"kernel\n")

@@ -132,8 +132,8 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
   Common::Error RunWithSpace(Operation&& operation) {
     const Common::Error error = Run(operation);
     if (error.Code() == 0) return error;
-    const bool may_help =
-        SaveClosedFiles() | (error.Code() == Common::kDiskFull.code && FreeSpace());
+    bool may_help = SaveClosedFiles();
+    if (error.Code() == Common::kDiskFull.code) may_help |= FreeSpace();
     return may_help ? Run(operation) : error;
   }
 
