@@ -107,7 +107,8 @@ def main(folder):
 
         def write():
             copy.unlink(missing_ok=True)
-            return time_of("dd", f"if={plain}", f"of={copy}", "bs=16M", "status=none")
+            return time_of("dd", f"if={plain}", f"of={copy}", "bs=16M", "conv=fdatasync",
+                           "status=none")
 
         compare(name, put, write)
 
