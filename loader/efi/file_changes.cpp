@@ -149,20 +149,29 @@ void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   }
 }
 
-bool IsUnfinished(EfiFile& file) {
-  std::string beginning(kUnfinished.size(), '\0');
+// Reads what the mark takes the place of. Zeros stand for what isn't there or can't be read.
+std::string ReadBeginning(EfiFile& file) {
+  std::string bytes(kUnfinished.size(), '\0');
   file.Rewind();
-  file.Read(beginning.data(), uint32_t(beginning.size()));
-  return file.TakeError().Code() == 0 && beginning == kUnfinished;
+  file.Read(bytes.data(), uint32_t(bytes.size()));
+  file.TakeError();
+  return bytes;
+}
+
+bool IsUnfinished(EfiFile& file) {
+  return ReadBeginning(file) == kUnfinished;
+}
+
+void WriteBeginning(EfiFile& file, std::string_view bytes) {
+  file.Rewind();
+  file.Write(bytes.data(), uint32_t(bytes.size()));
+  file.Flush();
 }
 
 // A file that is too short for the mark needs none: it has one cluster, which can be read even when
 // it's free already.
 void MarkAsUnfinished(EfiFile& file) {
-  if (file.GetSize() < kUnfinished.size()) return;
-  file.Rewind();
-  file.Write(kUnfinished.data(), uint32_t(kUnfinished.size()));
-  file.Flush();
+  if (file.GetSize() >= kUnfinished.size()) WriteBeginning(file, kUnfinished);
 }
 
 // Tells whether a power cut has left the file without some of its clusters while it was
@@ -172,30 +181,53 @@ bool IsBroken(const std::u16string& path) {
   return IsUnfinished(*open()) && !HaveSameContent(*open(), *open());
 }
 
+// Marks a file that gets another content, and sets its size. When the firmware refuses either, the
+// old content stays: it may be the loader that the machine starts.
+void GiveUpContent(EfiFile& file, uint64_t size) {
+  const std::string old_beginning = ReadBeginning(file);
+  const uint64_t old_size = file.GetSize();
+  if (size > old_size) file.Resize(size);
+  try {
+    MarkAsUnfinished(file);
+    if (file.HasError()) throw file.TakeError();
+    file.Resize(size);
+  } catch (const Common::Error&) {
+    if (file.GetSize() < old_size) throw;  // some of the content has gone all the same
+    WriteBeginning(file, old_beginning);
+    file.TakeError();
+    if (size > old_size) file.Resize(old_size);
+    throw;
+  }
+}
+
+// Writes the content over another one. The beginning comes last: the firmware might start an image
+// that has a part of each.
+void WriteInPlace(EfiFile& file, std::string_view content) {
+  const std::string_view beginning = content.substr(0, kUnfinished.size());
+  file.Seek(beginning.size());
+  file.Write(content.data() + beginning.size(), uint32_t(content.size() - beginning.size()));
+  file.Flush();
+  WriteBeginning(file, beginning);
+  if (file.HasError()) throw file.TakeError();
+  file.Resize(content.size());
+}
+
 // Puts the content into a file that has another one. That isn't lost before the new one is in
-// memory and sure of its room. The beginning comes last: the firmware might start an image that has
-// a part of each.
+// memory and sure of its room.
 void Overwrite(EfiFile& file, ri_file& content) {
   content.Rewind();
   const uint64_t size = content.GetSize();
   const auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
   content.Read(memory.get(), uint32_t(size));
   if (content.HasError()) throw content.TakeError();
-  const uint64_t room = std::max<uint64_t>(size, kUnfinished.size());
-  if (room > file.GetSize()) file.Resize(room);
 
-  MarkAsUnfinished(file);
-  if (file.HasError()) throw file.TakeError();
-  file.Resize(room);
-  const auto beginning = uint32_t(std::min<uint64_t>(size, kUnfinished.size()));
-  file.Seek(beginning);
-  file.Write(memory.get() + beginning, uint32_t(size) - beginning);
-  file.Flush();
-  file.Rewind();
-  file.Write(memory.get(), beginning);
-  file.Flush();
-  if (file.HasError()) throw file.TakeError();
-  file.Resize(size);
+  GiveUpContent(file, std::max<uint64_t>(size, kUnfinished.size()));
+  const std::string_view bytes(reinterpret_cast<const char*>(memory.get()), size_t(size));
+  try {
+    WriteInPlace(file, bytes);
+  } catch (const Common::Error&) {  // there's no way back, and the next try may succeed
+    WriteInPlace(file, bytes);
+  }
 }
 
 // Deletes a file whose content has another place now.
