@@ -54,6 +54,11 @@ bool AreSame(std::u16string path, std::u16string other) {
   return path == other;
 }
 
+bool IsOwnImage(const std::u16string& path) {
+  const std::u16string& own = GetSelfPath();  // an earlier job may have moved the file
+  return FileExists(own) && AreSame(GetVolumePath(path), GetVolumePath(own));
+}
+
 // Opens a file that the job deletes. Read-only ones, such as those copied from a CD, are no
 // exception.
 std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
@@ -116,6 +121,17 @@ bool HaveSameContent(ri_file& file, ri_file& other) {
   }
 }
 
+bool HasPreliminaryAttributes(const std::u16string& path) {
+  const uint64_t attributes = OpenLoaderEfiFile(path, kReadFile)->GetAttributes();
+  return (attributes & kPreliminary) == kPreliminary;
+}
+
+// Finishes what a power cut has left of a file's renaming.
+void TakePreliminaryAttributes(const std::u16string& path) try {
+  if (HasPreliminaryAttributes(path)) OpenLoaderEfiFile(path, kUpdateFile)->SetAttributes(0);
+} catch (const Common::Error&) {  // the machine starts a hidden file, too
+}
+
 // Puts the content into a file under a preliminary name, a short one that needs one entry alone.
 // After a power cut there may be such a file already. When it's whole it's taken as it is: the file
 // that it replaces may be half deleted, and a new one could get clusters that go with that one.
@@ -123,8 +139,7 @@ std::unique_ptr<EfiFile> WritePreliminary(const std::u16string& folder, ri_file&
   for (uint32_t number = 0; number < 1000; number++) {
     const std::u16string path = folder + u"vantrel." + WidenBytes(std::to_string(number));
     if (FileExists(path)) {
-      const uint64_t attributes = OpenLoaderEfiFile(path, kReadFile)->GetAttributes();
-      if ((attributes & kPreliminary) != kPreliminary) continue;
+      if (!HasPreliminaryAttributes(path)) continue;
       if (auto file = OpenLoaderEfiFile(path, kUpdateFile); HaveSameContent(*file, content))
         return file;
       DeleteFile(path);
@@ -247,8 +262,9 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
   if (IsUnfinished(*content)) {
-    Require(FileExists(target), kHere.At(), Common::kFileCorrupted);
-    return content->Delete();  // the target has the content
+    // The target has the content, unless somebody has put this loader back there since.
+    Require(FileExists(target) && !IsOwnImage(target), kHere.At(), Common::kFileCorrupted);
+    return content->Delete();
   }
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
@@ -259,7 +275,10 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     if (AreSame(path, GetVolumePath(source))) return;
     // These open the file for themselves: as long as one is open that couldn't be read, the
     // firmware doesn't delete it.
-    if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) return Discard(*content);
+    if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) {
+      TakePreliminaryAttributes(path);
+      return Discard(*content);
+    }
     if (IsBroken(path))
       DeleteFile(path);  // before a new file gets clusters that go with it
     else

@@ -1,6 +1,7 @@
 #include "core/common/error_text.h"
 #include "core/xml/xml.h"
 #include "loader/efi/jobs.h"
+#include "loader/efi/loader_file.h"
 #include "tests/loader/efi/loader_machine.h"
 
 namespace {
@@ -201,6 +202,8 @@ class RenameWithRefusals : public Rename {
           ASSERT_TRUE(volume.Find(u"old"));
           EXPECT_TRUE(*volume.Find(u"old") == content);
           EXPECT_FALSE(volume.Find(u"new") || volume.Find(u"vantrel.0"));
+          EXPECT_FALSE(EfiLoader::OpenLoaderEfiFile(u"old", EfiLoader::kReadFile)->GetAttributes() &
+                       (efi::kFileAttributeHidden | efi::kFileAttributeSystem));
           if (!refused) break;
         }
       }
@@ -226,6 +229,19 @@ TEST_F(RenameWithRefusals, LeavesOneFileWholeWhenAnyOneChangeIsRefused) {
     ASSERT_TRUE(volume.Find(u"old"));
     EXPECT_TRUE(*volume.Find(u"old") == content || (!done && *volume.Find(u"old") == old));
   });
+}
+
+TEST_F(Rename, KnowsWhetherTheTargetStillHasTheContentOfASourceThatIsHalfDeleted) {
+  const std::u16string source = u"EFI\\BOOT\\usual.efi", own = u"EFI\\BOOT\\BOOTIA32.EFI";
+  volume.Add(source, "Vantrel was replacing or deleting this file.\nThe rest");
+  volume.Add(own, "Somebody has put Vantrel back.");
+  volume.Add(u"moved", "the usual loader");
+  for (const auto* target : {u"missing", u"\\efi\\boot\\bootia32.efi"}) {
+    EXPECT_EQ(Codes(Move(source, target)), std::vector<uint32_t>{0x4000D});
+    EXPECT_TRUE(volume.Find(source) && volume.Find(own));
+  }
+  EXPECT_EQ(Move(source, u"moved").Code(), 0u);
+  EXPECT_FALSE(volume.Find(source));
 }
 
 TEST_F(Rename, KeepsBothFilesUntilTheTargetIsOnTheDisk) {
