@@ -54,6 +54,11 @@ bool AreSame(std::u16string path, std::u16string other) {
   return path == other;
 }
 
+bool IsOwnImage(const std::u16string& path) {
+  const std::u16string& own = GetSelfPath();  // an earlier job may have moved the file
+  return FileExists(own) && AreSame(GetVolumePath(path), GetVolumePath(own));
+}
+
 // Opens a file that the job deletes. Read-only ones, such as those copied from a CD, are no
 // exception.
 std::unique_ptr<EfiFile> OpenToDelete(const std::u16string& path) {
@@ -116,6 +121,17 @@ bool HaveSameContent(ri_file& file, ri_file& other) {
   }
 }
 
+bool HasPreliminaryAttributes(const std::u16string& path) {
+  const uint64_t attributes = OpenLoaderEfiFile(path, kReadFile)->GetAttributes();
+  return (attributes & kPreliminary) == kPreliminary;
+}
+
+// Finishes what a power cut has left of a file's renaming.
+void TakePreliminaryAttributes(const std::u16string& path) try {
+  if (HasPreliminaryAttributes(path)) OpenLoaderEfiFile(path, kUpdateFile)->SetAttributes(0);
+} catch (const Common::Error&) {  // the machine starts a hidden file, too
+}
+
 // Puts the content into a file under a preliminary name, a short one that needs one entry alone.
 // After a power cut there may be such a file already. When it's whole it's taken as it is: the file
 // that it replaces may be half deleted, and a new one could get clusters that go with that one.
@@ -123,8 +139,7 @@ std::unique_ptr<EfiFile> WritePreliminary(const std::u16string& folder, ri_file&
   for (uint32_t number = 0; number < 1000; number++) {
     const std::u16string path = folder + u"vantrel." + WidenBytes(std::to_string(number));
     if (FileExists(path)) {
-      const uint64_t attributes = OpenLoaderEfiFile(path, kReadFile)->GetAttributes();
-      if ((attributes & kPreliminary) != kPreliminary) continue;
+      if (!HasPreliminaryAttributes(path)) continue;
       if (auto file = OpenLoaderEfiFile(path, kUpdateFile); HaveSameContent(*file, content))
         return file;
       DeleteFile(path);
@@ -149,20 +164,29 @@ void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   }
 }
 
-bool IsUnfinished(EfiFile& file) {
-  std::string beginning(kUnfinished.size(), '\0');
+// Reads what the mark takes the place of. Zeros stand for what isn't there or can't be read.
+std::string ReadBeginning(EfiFile& file) {
+  std::string bytes(kUnfinished.size(), '\0');
   file.Rewind();
-  file.Read(beginning.data(), uint32_t(beginning.size()));
-  return file.TakeError().Code() == 0 && beginning == kUnfinished;
+  file.Read(bytes.data(), uint32_t(bytes.size()));
+  file.TakeError();
+  return bytes;
+}
+
+bool IsUnfinished(EfiFile& file) {
+  return ReadBeginning(file) == kUnfinished;
+}
+
+void WriteBeginning(EfiFile& file, std::string_view bytes) {
+  file.Rewind();
+  file.Write(bytes.data(), uint32_t(bytes.size()));
+  file.Flush();
 }
 
 // A file that is too short for the mark needs none: it has one cluster, which can be read even when
 // it's free already.
 void MarkAsUnfinished(EfiFile& file) {
-  if (file.GetSize() < kUnfinished.size()) return;
-  file.Rewind();
-  file.Write(kUnfinished.data(), uint32_t(kUnfinished.size()));
-  file.Flush();
+  if (file.GetSize() >= kUnfinished.size()) WriteBeginning(file, kUnfinished);
 }
 
 // Tells whether a power cut has left the file without some of its clusters while it was
@@ -172,30 +196,53 @@ bool IsBroken(const std::u16string& path) {
   return IsUnfinished(*open()) && !HaveSameContent(*open(), *open());
 }
 
+// Marks a file that gets another content, and sets its size. When the firmware refuses either, the
+// old content stays: it may be the loader that the machine starts.
+void GiveUpContent(EfiFile& file, uint64_t size) {
+  const std::string old_beginning = ReadBeginning(file);
+  const uint64_t old_size = file.GetSize();
+  if (size > old_size) file.Resize(size);
+  try {
+    MarkAsUnfinished(file);
+    if (file.HasError()) throw file.TakeError();
+    file.Resize(size);
+  } catch (const Common::Error&) {
+    if (file.GetSize() < old_size) throw;  // some of the content has gone all the same
+    WriteBeginning(file, old_beginning);
+    file.TakeError();
+    if (size > old_size) file.Resize(old_size);
+    throw;
+  }
+}
+
+// Writes the content over another one. The beginning comes last: the firmware might start an image
+// that has a part of each.
+void WriteInPlace(EfiFile& file, std::string_view content) {
+  const std::string_view beginning = content.substr(0, kUnfinished.size());
+  file.Seek(beginning.size());
+  file.Write(content.data() + beginning.size(), uint32_t(content.size() - beginning.size()));
+  file.Flush();
+  WriteBeginning(file, beginning);
+  if (file.HasError()) throw file.TakeError();
+  file.Resize(content.size());
+}
+
 // Puts the content into a file that has another one. That isn't lost before the new one is in
-// memory and sure of its room. The beginning comes last: the firmware might start an image that has
-// a part of each.
+// memory and sure of its room.
 void Overwrite(EfiFile& file, ri_file& content) {
   content.Rewind();
   const uint64_t size = content.GetSize();
   const auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
   content.Read(memory.get(), uint32_t(size));
   if (content.HasError()) throw content.TakeError();
-  const uint64_t room = std::max<uint64_t>(size, kUnfinished.size());
-  if (room > file.GetSize()) file.Resize(room);
 
-  MarkAsUnfinished(file);
-  if (file.HasError()) throw file.TakeError();
-  file.Resize(room);
-  const auto beginning = uint32_t(std::min<uint64_t>(size, kUnfinished.size()));
-  file.Seek(beginning);
-  file.Write(memory.get() + beginning, uint32_t(size) - beginning);
-  file.Flush();
-  file.Rewind();
-  file.Write(memory.get(), beginning);
-  file.Flush();
-  if (file.HasError()) throw file.TakeError();
-  file.Resize(size);
+  GiveUpContent(file, std::max<uint64_t>(size, kUnfinished.size()));
+  const std::string_view bytes(reinterpret_cast<const char*>(memory.get()), size_t(size));
+  try {
+    WriteInPlace(file, bytes);
+  } catch (const Common::Error&) {  // there's no way back, and the next try may succeed
+    WriteInPlace(file, bytes);
+  }
 }
 
 // Deletes a file whose content has another place now.
@@ -215,8 +262,9 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
   if (IsUnfinished(*content)) {
-    Require(FileExists(target), kHere.At(), Common::kFileCorrupted);
-    return content->Delete();  // the target has the content
+    // The target has the content, unless somebody has put this loader back there since.
+    Require(FileExists(target) && !IsOwnImage(target), kHere.At(), Common::kFileCorrupted);
+    return content->Delete();
   }
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
@@ -227,7 +275,10 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     if (AreSame(path, GetVolumePath(source))) return;
     // These open the file for themselves: as long as one is open that couldn't be read, the
     // firmware doesn't delete it.
-    if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) return Discard(*content);
+    if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) {
+      TakePreliminaryAttributes(path);
+      return Discard(*content);
+    }
     if (IsBroken(path))
       DeleteFile(path);  // before a new file gets clusters that go with it
     else

@@ -36,7 +36,6 @@ Entry::Entry(const xml_node& element)
       text(GetText(element, "Text")),
       confirmation(GetText(element, "Confirmation")),
       is_default(element.attributes.contains("Default")) {
-  Require(element.name == "Entry", AtInit(244), kBadConfiguration);
   Require(key != 0, AtInit(259), kBadConfiguration);
   const xml_node* action_element = nullptr;
   for (const auto& child : element.children) {

@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <set>
+#include <sstream>
 
 #include "core/common/error_record.h"
 #include "core/file/memory_file.h"
@@ -37,6 +38,21 @@ std::set<uint32_t> ExplainedNumbers() {
   for (std::string line; std::getline(readme, line);) {
     uint32_t number;
     if (sscanf(line.c_str(), "| %u |", &number) == 1) numbers.insert(number);
+  }
+  return numbers;
+}
+
+// The numbers with which the sources raise mistakes. 0 stands for a raise without one.
+std::set<uint32_t> RaisedNumbers() {
+  const std::string find =
+      R"(grep -rhozP '\([^()]*(?=\),\s+kBadConfiguration)' loader | tr '\0' '\n')";
+  std::istringstream found(
+      Simulated::RunCommand("cd '" + Simulated::SourceFolder() + "/../../..' && " + find, ""));
+  std::set<uint32_t> numbers;
+  for (std::string raise; std::getline(found, raise);) {
+    uint32_t number = 0;
+    sscanf(raise.c_str(), "(%u", &number);
+    numbers.insert(number);
   }
   return numbers;
 }
@@ -87,6 +103,8 @@ TEST_F(Configuration, TellsMistakesByTheNumbersThatTheReadmeExplains) {
     numbers.insert(number);
   }
   EXPECT_EQ(ExplainedNumbers(), numbers);
+  numbers.insert(95);  // a job that nobody has written: the caller's mistake
+  EXPECT_EQ(RaisedNumbers(), numbers);
   EXPECT_EQ(firmware.memory.PagesInUse(), 0u);
 }
 

@@ -1,6 +1,7 @@
 #include "core/common/error_text.h"
 #include "core/xml/xml.h"
 #include "loader/efi/jobs.h"
+#include "loader/efi/loader_file.h"
 #include "tests/loader/efi/loader_machine.h"
 
 namespace {
@@ -150,51 +151,125 @@ TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
   EXPECT_TRUE(volume.Find(u"new"));
 }
 
-TEST_F(Rename, GoesOnAfterAPowerCutBetweenAnyTwoChanges) {
-  static efi::File real;
-  static int left;  // changes until the power fails
-  real = volume.file;
-  volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
-                        uint64_t attributes) {
-    if (mode & efi::kFileModeCreate && --left < 0) return efi::kDeviceError;
-    return real.Open(self, file, name, mode, attributes);
-  };
-  volume.file.Write = [](efi::File* self, efi::Uintn* size, const void* buffer) {
-    return --left < 0 ? efi::kDeviceError : real.Write(self, size, buffer);
-  };
-  volume.file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn size,
-                           const void* buffer) {
-    return --left < 0 ? efi::kDeviceError : real.SetInfo(self, type, size, buffer);
-  };
-  volume.file.Delete = [](efi::File* self) {
-    if (--left >= 0) return real.Delete(self);
-    self->Close(self);
-    return efi::kDeviceError;
-  };
-  for (const uint64_t capacity : {1'000'000, 220'000}) {  // with and without room for a copy
-    for (const size_t size : {0, 10, 90'000, 110'000}) {
-      const std::string content(size, 'n');
-      for (int changes = 0;; ++changes) {
-        volume.capacity = capacity;
-        volume.Add(u"new", content);
-        volume.Add(u"old", std::string(100'000, 'o'));
-        left = changes;
-        const bool done = Move(u"new", u"old").Code() == 0;
-        left = INT_MAX;
-        EXPECT_EQ(done ? 0 : Move(u"new", u"old").Code(), 0u) << size << " " << changes;
-        ASSERT_TRUE(volume.Find(u"old"));
-        EXPECT_TRUE(*volume.Find(u"old") == content) << size << " " << changes;
-        EXPECT_FALSE(volume.Find(u"new") || volume.Find(u"vantrel.0"));
-        if (done) break;
+// Firmware that refuses some of the changes to the volume, counted from 0.
+class RenameWithRefusals : public Rename {
+ protected:
+  RenameWithRefusals() {
+    real = volume.file;
+    volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
+                          uint64_t attributes) {
+      if (mode & efi::kFileModeCreate && Refuses()) return efi::kDeviceError;
+      return real.Open(self, file, name, mode, attributes);
+    };
+    volume.file.Write = [](efi::File* self, efi::Uintn* size, const void* buffer) {
+      return Refuses() ? efi::kDeviceError : real.Write(self, size, buffer);
+    };
+    volume.file.Flush = [](efi::File* self) {
+      return Refuses() ? efi::kDeviceError : real.Flush(self);
+    };
+    volume.file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn size,
+                             const void* buffer) {
+      return Refuses() ? efi::kDeviceError : real.SetInfo(self, type, size, buffer);
+    };
+    volume.file.Delete = [](efi::File* self) {
+      if (!Refuses()) return real.Delete(self);
+      self->Close(self);
+      return efi::kDeviceError;
+    };
+  }
+
+  // Moves files of several sizes, with and without room for a copy, and has the firmware refuse
+  // `count` changes, from each one on. `check` gets both contents and whether the job succeeded.
+  template <class Check>
+  void RefuseFromEachChange(int count, Check&& check) {
+    const std::string old(100'000, 'o');
+    for (const uint64_t capacity : {1'000'000, 220'000}) {
+      for (const size_t size : {0, 10, 90'000, 110'000}) {
+        const std::string content(size, 'n');
+        for (int first = 0;; ++first) {
+          SCOPED_TRACE(std::to_string(size) + " " + std::to_string(first));
+          volume.capacity = capacity;
+          volume.Add(u"new", content);
+          volume.Add(u"old", old);
+          changes = 0;
+          first_refused = first;
+          end_of_refused = first + count;
+          const bool done = Move(u"new", u"old").Code() == 0;
+          const bool refused = changes > first;
+          end_of_refused = 0;
+          check(old, content, done);
+          EXPECT_EQ(done ? 0 : Move(u"new", u"old").Code(), 0u);
+          ASSERT_TRUE(volume.Find(u"old"));
+          EXPECT_TRUE(*volume.Find(u"old") == content);
+          EXPECT_FALSE(volume.Find(u"new") || volume.Find(u"vantrel.0"));
+          EXPECT_FALSE(EfiLoader::OpenLoaderEfiFile(u"old", EfiLoader::kReadFile)->GetAttributes() &
+                       (efi::kFileAttributeHidden | efi::kFileAttributeSystem));
+          if (!refused) break;
+        }
       }
     }
   }
+
+ private:
+  static bool Refuses() {
+    const int change = changes++;
+    return first_refused <= change && change < end_of_refused;
+  }
+
+  static inline efi::File real;
+  static inline int changes, first_refused, end_of_refused;
+};
+
+TEST_F(RenameWithRefusals, GoesOnAfterAPowerCutBetweenAnyTwoChanges) {
+  RefuseFromEachChange(1'000'000, [](auto&&...) {});
 }
 
-TEST_F(Rename, KeepsTheSourceUntilTheTargetIsOnTheDisk) {
+TEST_F(RenameWithRefusals, LeavesOneFileWholeWhenAnyOneChangeIsRefused) {
+  RefuseFromEachChange(1, [&](const std::string& old, const std::string& content, bool done) {
+    ASSERT_TRUE(volume.Find(u"old"));
+    EXPECT_TRUE(*volume.Find(u"old") == content || (!done && *volume.Find(u"old") == old));
+  });
+}
+
+TEST_F(Rename, KnowsWhetherTheTargetStillHasTheContentOfASourceThatIsHalfDeleted) {
+  const std::u16string source = u"EFI\\BOOT\\usual.efi", own = u"EFI\\BOOT\\BOOTIA32.EFI";
+  volume.Add(source, "Vantrel was replacing or deleting this file.\nThe rest");
+  volume.Add(own, "Somebody has put Vantrel back.");
+  volume.Add(u"moved", "the usual loader");
+  for (const auto* target : {u"missing", u"\\efi\\boot\\bootia32.efi"}) {
+    EXPECT_EQ(Codes(Move(source, target)), std::vector<uint32_t>{0x4000D});
+    EXPECT_TRUE(volume.Find(source) && volume.Find(own));
+  }
+  EXPECT_EQ(Move(source, u"moved").Code(), 0u);
+  EXPECT_FALSE(volume.Find(source));
+}
+
+TEST_F(Rename, KeepsBothFilesUntilTheTargetIsOnTheDisk) {
+  const std::string old(100, 'o');
+  volume.Add(u"old", old);
   volume.Add(u"new", "new");
   volume.file.Flush = [](efi::File*) { return efi::kVolumeFull; };
-  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40003, 0x10D00B}));
+  for (const auto* target : {u"old", u"missing"}) {
+    EXPECT_EQ(Codes(Move(u"new", target)), (std::vector<uint32_t>{0x40003, 0x10D00B}));
+    EXPECT_EQ(*volume.Find(u"old"), old);
+    EXPECT_TRUE(volume.Find(u"new"));
+  }
+}
+
+// The firmware might start an image that has lost its end.
+TEST_F(Rename, LeavesTheMarkOnAFileThatTheFirmwareHasCutShort) {
+  volume.capacity = 150'000;
+  volume.Add(u"old", std::string(100'000, 'o'));
+  volume.Add(u"new", std::string(50'000, 'n'));
+  static efi::Status (*set_info)(efi::File*, const efi::Guid*, efi::Uintn, const void*);
+  set_info = volume.file.SetInfo;
+  volume.file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn size,
+                           const void* buffer) {
+    const efi::Status status = set_info(self, type, size, buffer);
+    return efi::IsError(status) ? status : efi::kDeviceError;
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40004, 0x10D007}));
+  EXPECT_TRUE(volume.Find(u"old")->starts_with("Vantrel was replacing"));
   EXPECT_TRUE(volume.Find(u"new"));
 }
 
