@@ -167,9 +167,11 @@ TEST_F(FatDirectories, FindNamesAsTheyAreSpelled) {
   root->Rename(u"Only...", u"Only...");
   root->Rename(u"Best of...", u"BEST OF...");
   delete root->Create(u"New name.. .", false);
+  delete root->Create(u"kisa", false);
+  delete root->Create(u"kısa", false);
   root->CreateDir(u"A folder...");
   EXPECT_FALSE(root->HasError());
-  EXPECT_EQ(List(*root), "The File Only New name..  Best of BEST OF... ... A folder ");
+  EXPECT_EQ(List(*root), "The File Only New name..  Best of BEST OF... ... kisa kısa A folder ");
 }
 
 // The code page's letter 0xE5 would mark a deleted entry at the start of a name.
