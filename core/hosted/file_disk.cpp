@@ -48,6 +48,11 @@ FileDisk::FileDisk(const std::string& path, uint32_t image_sector_size) {
   if (file_ < 0) {
     protection_ = errno;
     file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  } else if (!is_device) {
+    struct flock whole_image {};
+    whole_image.l_type = F_WRLCK;
+    // Any other failure means that the image lies where there are no locks.
+    if (fcntl(file_, F_OFD_SETLK, &whole_image) != 0 && errno == EAGAIN) protection_ = EBUSY;
   }
   if (file_ < 0) throw OpenError(kHere.At(), path, errno);
 

@@ -9,8 +9,9 @@ namespace Hosted {
 // A disk over an image file, or over a block device such as /dev/sdb1. A flush waits until the
 // medium holds all that was written.
 //
-// One that can't be opened for writing is a protected disk. So is a device that the system uses
-// itself, a mounted one for instance: two writers would destroy its volume.
+// One that can't be opened for writing is a protected disk. So is an image that another disk holds,
+// in any program, and a device that the system uses itself, a mounted one for instance: two writers
+// would destroy its volume.
 class FileDisk : public Fdisk::SimpleDisk {
  public:
   // Throws why it can't be opened. A device knows the size of its sectors, an image doesn't. The

@@ -26,9 +26,14 @@ locale_t AllLetters() {
   return letters;
 }
 
-template <wint_t (*change)(wint_t, locale_t)>
+// Only pairs change. Others, such as the Turkish "ı", would become a letter that has another pair,
+// and two names one.
+template <wint_t (*change)(wint_t, locale_t), wint_t (*change_back)(wint_t, locale_t)>
 void ChangeCase(efi::UnicodeCollation*, char16_t* text) {
-  for (; *text; ++text) *text = char16_t(change(*text, AllLetters()));
+  for (; *text; ++text) {
+    const wint_t changed = change(*text, AllLetters());
+    if (change_back(changed, AllLetters()) == *text) *text = char16_t(changed);
+  }
 }
 
 void FatToStr(efi::UnicodeCollation*, efi::Uintn size, const char* fat, char16_t* text) {
@@ -48,8 +53,13 @@ efi::Boolean StrToFat(efi::UnicodeCollation*, const char16_t* text, efi::Uintn s
   return replaced;
 }
 
-efi::UnicodeCollation collation{
-    nullptr, nullptr, ChangeCase<towlower_l>, ChangeCase<towupper_l>, FatToStr, StrToFat, nullptr};
+efi::UnicodeCollation collation{nullptr,
+                                nullptr,
+                                ChangeCase<towlower_l, towupper_l>,
+                                ChangeCase<towupper_l, towlower_l>,
+                                FatToStr,
+                                StrToFat,
+                                nullptr};
 
 efi::Status LocateProtocol(const efi::Guid* protocol, void*, void** interface) {
   if (*protocol != efi::kUnicodeCollationGuid) return efi::kNotFound;

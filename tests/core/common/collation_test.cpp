@@ -81,6 +81,9 @@ TEST(Collation, ProgramsWithoutFirmwareKnowAllLetters) {
   EXPECT_EQ(text, u"größe, ж");
   Common::ToUpper(text);
   EXPECT_EQ(text, u"GRÖßE, Ж");
+  const std::u16string odd = u"\u0131\u03C2\u00B5";  // dotless i, final sigma, micro sign: no pairs
+  Common::ToUpper(text = odd);
+  EXPECT_EQ(text, odd);
   std::string fat;
   EXPECT_TRUE(Common::UnicodeToFat(fat, u"GRÖßE"));
   EXPECT_EQ(fat,

@@ -102,6 +102,20 @@ TEST_F(FileDisks, AreProtectedWhenNobodyMayWrite) {
   EXPECT_EQ(error.Inner().Code(), uint32_t(EACCES));
 }
 
+TEST_F(FileDisks, LetOneAtATimeWriteToAnImage) {
+  MakeImage(4096);
+  char block[512] = "mine";
+  auto first = std::make_unique<FileDisk>(image);
+  FileDisk second(image);
+  EXPECT_EQ(first->IoOp(Fdisk::kWrite, 0, block, 1).Code(), 0u);
+  EXPECT_EQ(second.IoOp(Fdisk::kRead, 0, block, 1).Code(), 0u);
+  const Common::Error error = second.IoOp(Fdisk::kWrite, 0, block, 1);
+  EXPECT_EQ(error.Code(), 0x10D008u);
+  EXPECT_EQ(error.Inner().Code(), uint32_t(EBUSY));
+  first.reset();
+  EXPECT_EQ(FileDisk(image).IoOp(Fdisk::kWrite, 0, block, 1).Code(), 0u);
+}
+
 // What a driver writes to a device, the system then reads there. Nothing is written while the
 // system uses the device itself, nor when it's locked. The last one lies on a disk that is too
 // small for it: that shows only in a flush, and the volume must not be marked as sound any more.

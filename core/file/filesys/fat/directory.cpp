@@ -1,5 +1,6 @@
 #include "core/file/filesys/fat/directory.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/common/file_errors.h"
@@ -110,6 +111,12 @@ uint32_t FATDriver::FATDirectory::ReadLongName(size_t place, std::u16string& nam
   return 0;
 }
 
+uint32_t FATDriver::FATDirectory::ReadName(size_t place, std::u16string& name) const {
+  const uint32_t parts = ReadLongName(place, name);
+  if (!parts) name = fat::ShortNameToString(EntryAt(place));
+  return parts;
+}
+
 // Returns the first entry that `matches` and has a name with this hash, or kNone.
 template <class Matches>
 size_t FATDriver::FATDirectory::FindName(size_t hash, const Matches& matches) const {
@@ -121,11 +128,12 @@ size_t FATDriver::FATDirectory::FindName(size_t hash, const Matches& matches) co
 
 bool FATDriver::FATDirectory::LearnNames() const {
   if (!HasEntry(known_end_)) return false;
-  std::u16string long_name;
+  std::u16string name;
   do {
     if (!IsVisibleEntry(EntryAt(known_end_))) continue;
     known_names_.Add(HashOf(EntryAt(known_end_).name), known_end_);
-    if (ReadLongName(known_end_, long_name)) known_names_.Add(HashOf(long_name), known_end_);
+    ReadName(known_end_, name);
+    known_names_.Add(HashOf(name), known_end_);
   } while (++known_end_ % per_buffer_ && HasEntry(known_end_));
   return true;
 }
@@ -134,31 +142,45 @@ size_t FATDriver::FATDirectory::FindShortName(const fat::ShortName& name) const 
   return FindName(HashOf(name), [&](size_t place) { return EntryAt(place).name == name; });
 }
 
-// Returns the entry with this long name, or kNone. The exact spelling comes first, since other
-// systems can store two names that differ only in letter case.
-size_t FATDriver::FATDirectory::FindLongName(const std::u16string& name) const {
-  const size_t hash = HashOf(name);
+// Returns the entry that is shown with this name, or kNone.
+size_t FATDriver::FATDirectory::FindExactName(const std::u16string& name) const {
   std::u16string found;
-  const size_t exact =
-      FindName(hash, [&](size_t place) { return ReadLongName(place, found) && found == name; });
+  return FindName(HashOf(name), [&](size_t place) {
+    ReadName(place, found);
+    return found == name;
+  });
+}
+
+// The same in any letter case. The exact spelling comes first, since other systems can store two
+// names that differ only in that.
+size_t FATDriver::FATDirectory::FindShownName(const std::u16string& name) const {
+  const size_t exact = FindExactName(name);
   if (exact != kNone) return exact;
   std::u16string normal_name = name;
   driver_.NormalizeName(normal_name);
-  return FindName(hash, [&](size_t place) {
-    if (!ReadLongName(place, found)) return false;
+  std::u16string found;
+  return FindName(HashOf(name), [&](size_t place) {
+    ReadName(place, found);
     driver_.NormalizeName(found);
     return found == normal_name;
   });
 }
 
 // Returns the entry with this name, or kNone. A short name is found before a long one, wherever
-// they stand, and one with dots at its end before the same without them, as which it may have been
-// stored.
+// they stand. One with dots at its end is never short; it's found before the same without them, as
+// which it may have been stored.
 size_t FATDriver::FATDirectory::FindEntryOrNone(const std::u16string& name) const {
-  const std::optional<fat::ShortName> short_name = fat::ParseShortName(name);
-  size_t place = short_name ? FindShortName(*short_name) : kNone;
-  if (place == kNone) place = FindLongName(name);
+  if (name.empty()) return kNone;  // any entry is shown so whose name can't be converted
+  // A short name in another code page is shown with other letters. In upper case, these may lead to
+  // another file or to none.
+  const bool is_ascii = std::ranges::all_of(name, [](char16_t unit) { return unit < 0x80; });
+  size_t place = is_ascii ? kNone : FindExactName(name);
   const std::u16string without_dots = fat::WithoutDotsAtEnd(name);
+  if (place == kNone && without_dots == name) {
+    const std::optional<fat::ShortName> short_name = fat::ParseShortName(name);
+    if (short_name) place = FindShortName(*short_name);
+  }
+  if (place == kNone) place = FindShownName(name);
   return place == kNone && without_dots != name ? FindEntryOrNone(without_dots) : place;
 }
 

@@ -48,6 +48,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // Reads the long name of the entry at this place. Returns how many entries before it hold the
   // name: 0 when it has none, or a damaged one.
   uint32_t ReadLongName(size_t place, std::u16string& name) const;
+  // The same for the name that callers see, which is the short one when there is no long one.
+  uint32_t ReadName(size_t place, std::u16string& name) const;
   void Forget(const FATFile& file);
   fat::ShortEntry& ChangeEntry(size_t place) { return ChangeEntry<fat::ShortEntry>(place); }
   void SetFirstCluster(size_t place, uint32_t cluster);
@@ -68,7 +70,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
   bool ReadNextCluster() const;  // false when there is none
   bool IsVisibleEntry(const fat::ShortEntry& entry) const;
   size_t FindShortName(const fat::ShortName& name) const;  // or kNone
-  size_t FindLongName(const std::u16string& name) const;
+  size_t FindExactName(const std::u16string& name) const;
+  size_t FindShownName(const std::u16string& name) const;
   template <class Matches>
   size_t FindName(size_t hash, const Matches& matches) const;
   // Adds the names of the next cluster to those known. Returns false at the list's end.

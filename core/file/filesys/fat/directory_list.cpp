@@ -157,7 +157,7 @@ void FATDriver::FATDirectory::Grow() {
 
 void FATDriver::FATDirectory::DeleteEntry(size_t place) {
   std::u16string name;
-  size_t first = place - ReadLongName(place, name);
+  size_t first = place - ReadName(place, name);
   const size_t hashes[] = {HashOf(EntryAt(place).name), HashOf(name)};
   for (const size_t hash : hashes) {
     driver_.RememberLostName(Id(), hash, BufferOf(place));

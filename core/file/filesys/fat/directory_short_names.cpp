@@ -29,7 +29,8 @@ fat::ShortNameCandidate FATDriver::FATDirectory::GenerateShortName(const std::u1
                                                                    size_t skipped,
                                                                    bool with_tail) const {
   fat::ShortNameCandidate candidate = fat::GetShortNameForCreate(name);
-  if (candidate.lossless && !with_tail) return candidate;
+  // The short name can't hold a dot at the end, and the name without it has the same one.
+  if (candidate.lossless && !with_tail && !name.ends_with(u'.')) return candidate;
   candidate.needs_long_name = true;
   const auto put_mark = [&](uint32_t position) {
     std::fill(candidate.name.begin() + position, candidate.name.begin() + 8, ' ');

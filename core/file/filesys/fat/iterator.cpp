@@ -11,9 +11,8 @@ FATDriver::FATIterator::FATIterator(FATDirectory& directory, size_t place)
 
 void FATDriver::FATIterator::MoveTo(size_t place) {
   place_ = place;
-  has_long_name_ = directory_->ReadLongName(place, name_) != 0;
-  short_name_ = fat::ShortNameToString(Entry());
-  if (!has_long_name_) name_ = short_name_;
+  has_long_name_ = directory_->ReadName(place, name_) != 0;
+  if (has_long_name_) short_name_ = fat::ShortNameToString(Entry());
 }
 
 bool FATDriver::FATIterator::Next() {

@@ -167,9 +167,39 @@ TEST_F(FatDirectories, FindNamesAsTheyAreSpelled) {
   root->Rename(u"Only...", u"Only...");
   root->Rename(u"Best of...", u"BEST OF...");
   delete root->Create(u"New name.. .", false);
+  delete root->Create(u"kisa", false);
+  delete root->Create(u"kısa", false);
   root->CreateDir(u"A folder...");
   EXPECT_FALSE(root->HasError());
-  EXPECT_EQ(List(*root), "The File Only New name..  Best of BEST OF... ... A folder ");
+  EXPECT_EQ(List(*root), "The File Only New name..  Best of BEST OF... ... kisa kısa A folder ");
+}
+
+// Short names in other code pages are shown with letters that change in upper case, and a dot at
+// the end makes another name, which mtools stores beside the one without.
+TEST_F(FatDirectories, FindEachNameThatTheyShow) {
+  Add(Short("BEST"), 1);
+  AddPart(0x41, "Best.", "BEST~1     ");
+  Add(Short("BEST~1"), 2);
+  Add(Short("P\xE0LIZA  TXT"), 3);
+  Add(Short("P\xE0LIZA1 TXT", 0x20, 0x18), 4);
+  Add(Short("\x90"), 5);
+  Add(Short("\x82"), 6);
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  EXPECT_EQ(List(*root), "BEST Best. PαLIZA.TXT pαliza1.txt É é ");
+  const std::unique_ptr<i_dir::iterator> entry(root->GetIterator());
+  for (; !entry->HasError(); entry->Next()) {
+    const std::unique_ptr<ri_file> file(root->Open(entry->FileName(), false));
+    EXPECT_EQ(file ? file->GetSize() : 0, entry->Size());
+  }
+
+  root->Rename(u"Best.", u"BEST.");
+  EXPECT_EQ(
+      std::u16string(std::unique_ptr<i_dir::iterator>(root->GetIterator(u"BEST."))->ShortName()),
+      u"BEST~1");
+  root->Remove(u"BEST.");
+  root->Remove(u"pαliza.txt");
+  EXPECT_FALSE(root->HasError());
+  EXPECT_EQ(List(*root), "BEST pαliza1.txt É é ");
 }
 
 // The code page's letter 0xE5 would mark a deleted entry at the start of a name.
