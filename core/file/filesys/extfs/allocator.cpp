@@ -115,7 +115,7 @@ FileSystemBufferHolder::BufferRef ExtfsObjectAllocator::GetBitmap(uint32_t group
     const std::vector<uint8_t> made = MakeBitmap(group);
     Require(CountClearBits(made.data(), GroupSize(group)) == GetFreeCount(group), kHere.At());
     BufferRef bitmap = driver_.GetBlockBuffer(GetBitmapBlock(group), true);
-    std::copy(made.begin(), made.end(), bitmap.Change());
+    std::copy(made.begin(), made.end(), bitmap.Change(kWriteGroups));
     driver_.SetGroupDescriptor(group).flags &= ~fields_.no_bitmap;
     MarkBufferVerified(bitmap);
     return bitmap;
@@ -137,9 +137,7 @@ FileSystemBufferHolder::BufferRef ExtfsObjectAllocator::GetBitmap(uint32_t group
 
 void ExtfsObjectAllocator::SetBits(uint32_t group, BufferRef& bitmap, uint32_t from, uint32_t to,
                                    bool used) {
-  resizer::SetBits(bitmap.Change(used ? FileSystemBufferHolder::kWriteFirst
-                                      : FileSystemBufferHolder::kWriteNormally),
-                   from, to, used);
+  resizer::SetBits(bitmap.Change(kWriteGroups), from, to, used);
   SetFreeCount(group, GetFreeCount(group) + (used ? from - to : to - from));
 }
 
@@ -226,7 +224,7 @@ void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint64_t table = driver_.Join(descriptor.inode_table, descriptor.inode_table_high);
   const uint32_t used = per_group - std::min(unused, per_group);
   for (uint32_t i = (used + per_block - 1) / per_block; i <= in_group / per_block; ++i) {
-    memset(driver_.GetBlockBuffer(table + i, true).Change(kWriteInodes), 0,
+    memset(driver_.GetBlockBuffer(table + i, true).Change(FileSystemDriver::kWriteFirst), 0,
            driver_.BytesPerBlock());
   }
   driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);

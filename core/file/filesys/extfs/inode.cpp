@@ -57,7 +57,8 @@ void ExtfsInode::WriteBack() {
   std::vector<uint8_t> stored = bytes_;
   reinterpret_cast<InodeRecord&>(stored[0]).links += CountOldNames();
   if (driver_.HasMetadataChecksums()) SetChecksum(stored);
-  std::copy_n(stored.data(), driver_.InodeSize(), table.Change(kWriteInodes) + offset);
+  const WriteOrder order = Record().links ? kWriteInodes : kWriteDeletedInodes;
+  std::copy_n(stored.data(), driver_.InodeSize(), table.Change(order) + offset);
   changed_ = false;
 }
 

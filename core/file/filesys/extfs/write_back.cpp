@@ -71,7 +71,7 @@ void ExtfsDriver::WriteGroupDescrs() {
       }
       SetGroupDescriptor(group).checksum = GroupDescChecksum(group);
       BufferRef block = GetBlockBuffer(GetDescriptorBlock(group / per_block));
-      memcpy(block.Change(kWriteInodes) + group % per_block * descriptor_size_,
+      memcpy(block.Change(kWriteGroups) + group % per_block * descriptor_size_,
              &GetGroupDescriptor(group), descriptor_size_);
       changed_groups_.Set(group, false);
     });

@@ -45,6 +45,23 @@ for n in $(seq 99); do
 done
 [ $n -gt 4 ])-"},
 
+    // A file grows into a group that has no bitmap yet.
+    {"GiveNewBlocksToOneFile", R"-(
+yes fill | head -c 4200k > fill; yes old | head -c 2000 > old
+yes more | head -c 300k > more; yes | head -c 600k > other
+printf 'write\told\t2000\tmore\nflush\n' > grow
+for sums in metadata_csum ^metadata_csum,uninit_bg; do
+  make -t ext4 -b 1024 -g 256 -N 256 -O ^has_journal,^resize_inode,meta_bg,$sums image 8M
+  printf 'put fill fill\nput old old' | change
+  for n in $(seq 99); do
+    cp image cut
+    volume change --fail $n+ cut < grow 2> log && break
+    printf 'put\tother\tother\n' | volume change cut
+    [ $(volume read cut old | grep -c y) = 0 ]
+  done
+  [ $n -gt 4 ]
+done)-"},
+
     // For a moment the disk shows both names of a file that moves. Without a check, a job that is
     // repeated then takes one of them away.
     {"RepeatAMoveAfterAPowerCut", R"-(

@@ -125,7 +125,7 @@ inline const Scenario kRestore{"Restore",
                                {"restore config 3500", "restore new 12000", "flush", "remove other",
                                 "restore kernel 150000", "restore config 100"}};
 
-// For drivers that give a file several names.
+// For drivers that give a file several names. A new one must be on the disk before an old one goes.
 inline const Scenario kLinks{"HardLinks",
                              {"link config boot/config",
                               "link kernel to/kernel",
@@ -148,7 +148,10 @@ inline const Scenario kLinks{"HardLinks",
                               "rename again boot/notes",
                               "rename to/config boot/notes",
                               "remove to/notes",
-                              "put last 20000"}};
+                              "put last 20000",
+                              "link other to/other",
+                              "rename last other",
+                              "put boot/last 300"}};
 
 inline std::vector<Scenario> ScenariosFor(const FileSystem& system) {
   std::vector<Scenario> all = MakeScenarios();
