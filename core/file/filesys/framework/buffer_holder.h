@@ -59,9 +59,10 @@ class FileSystemBufferHolder {
   // The run that starts at exactly this block, or an empty reference.
   BufferRef FindBuffer(uint64_t block);
 
-  // For holders that fill their own buffers. The memory isn't initialised, apart from the 16 zeroed
-  // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
-  // caller owns the buffer until it enters it. Raises kNotEnoughMemory for what can't be allocated.
+  // Makes a buffer for a holder that fills it itself. The memory isn't initialised, apart from the
+  // 16 zeroed spare bytes behind it, and its start lies `offset` bytes past a multiple of
+  // `alignment`. The caller owns the buffer until it enters it. Raises kNotEnoughMemory for what
+  // can't be allocated.
   static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
   // `block_count` blocks must fit into the buffer. Raises "The file is corrupted." when one of them
   // is cached already.
@@ -74,10 +75,11 @@ class FileSystemBufferHolder {
   // Writes what has changed. Does nothing while a write-back of this holder already runs.
   void FlushBuffers();
 
-  // Writes every changed buffer. One that can't be written stays changed and the others are still
-  // tried; then kWriteFailed is raised with the first disk error as its cause.
+  // Writes every changed buffer in its order. One that can't be written stays changed, and so do
+  // all that come later in the order: kWriteFailed is raised with the first disk error as its
+  // cause.
   virtual void WriteBack() = 0;
-  // After an operation: writes what has changed if the cache is over its size. What can't be
+  // Called after an operation. Writes what has changed if the cache is over its size. What can't be
   // written stays, and the next flush tells.
   void TrimCache() noexcept;
 
@@ -172,8 +174,8 @@ class FileSystemBufferHolder::BufferRef {
   }
   void CheckRange(uint64_t offset, uint64_t size) const;
 
-  // For a change that follows at once: the next write-back takes the run along. Take it anew after
-  // a flush.
+  // Gives the data for a change that follows at once: the next write-back takes the run along. Take
+  // it anew after a flush.
   uint8_t* Change(WriteOrder order = kWriteNormally) {
     buffer_->MarkChanged(order);
     return buffer_->data;
