@@ -19,6 +19,7 @@ std::unique_ptr<char[]> reserved;
 }  // namespace
 
 void AllocationGuard::NewHandlerImpl() {
+  reserved.reset();  // for undoing what was begun
   throw not_enough_memory;
 }
 
