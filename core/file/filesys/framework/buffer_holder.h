@@ -135,7 +135,7 @@ class FileSystemBufferHolder {
   const uint32_t block_size_;
   bool write_back_running_ = false;
   bool write_back_wanted_ = false;  // the cache is full, and has changed buffers among the oldest
-  bool write_worthwhile_ = true;    // the last try succeeded
+  uint64_t retry_size_ = 0;         // after a failure: the size of the cache for the next try
   Common::Mutex mutex_;
 };
 

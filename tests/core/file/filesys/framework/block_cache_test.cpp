@@ -316,6 +316,25 @@ TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
   EXPECT_EQ(disk.requests.size(), 1u) << "there is room for new ones again";
 }
 
+// But not after each operation: a broken disk takes its time.
+TEST(BlockCacheSize, TriesAgainWhenMoreHasChanged) {
+  MemoryDisk disk(std::string(24 * kMiB, 'a'), 4096);
+  Driver driver(&disk, 0, 6144, {});
+  driver.BeginChange();
+  const auto change = [&](uint64_t first, uint64_t end) {
+    for (uint64_t i = first; i < end; ++i) {
+      driver.Run([&] { *driver.GetBuffer(i * 8, 8).Change() = 'x'; });
+    }
+  };
+  disk.write_protected = true;
+  disk.requests.clear();
+  change(0, 600);
+  EXPECT_LE(std::ranges::count(disk.requests, Fdisk::kWrite, &Request::operation), 6);
+  disk.write_protected = false;
+  change(600, 640);
+  EXPECT_EQ(disk.bytes[0], 'x');
+}
+
 TEST_F(BlockCache, ReadsAroundCachedRuns) {
   alignas(512) char memory[10 * 512];
   *driver.GetBuffer(14, 1).Change() = 'c';
