@@ -124,6 +124,9 @@ class FileSystemBufferHolder {
       Buffer, boost::intrusive::member_hook<Buffer, ChangedHook, &Buffer::changed>,
       boost::intrusive::compare<GoesBefore>, boost::intrusive::constant_time_size<false>>;
 
+  // Whether the last write-back failed.
+  bool HasFailed() const { return retry_size_ != 0; }
+
   std::map<uint64_t, BufferPtr> buffers_;  // by first block
   ChangedRuns changed_;                    // in the order in which they go to the disk
 

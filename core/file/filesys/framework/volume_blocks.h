@@ -52,6 +52,9 @@ class VolumeBlocks : public FileSystemBufferHolder {
   virtual void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count);
   // Makes free what was given to FreeLater: all of it or, when it raises, nothing.
   virtual void Free(uint32_t kind, uint64_t first, uint64_t count);
+  // How many blocks of the disk one of this kind is, if they lie one behind the other from the
+  // volume's start on; else 0. What the cache has of them is forgotten when it can't be written.
+  virtual uint32_t BlocksOfFreed(uint32_t) const { return 0; }
 
   // --- Reading and writing
 
@@ -175,6 +178,7 @@ class VolumeBlocks : public FileSystemBufferHolder {
   Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
   void ReadFromDisk(void* to, uint64_t block, uint64_t count,
                     const Common::ErrorLocation& at) const;
+  void ForgetFreedBlocks();
   void WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end, uint64_t count);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);

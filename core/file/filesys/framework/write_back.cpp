@@ -69,6 +69,7 @@ void VolumeBlocks::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t cou
 }
 
 void VolumeBlocks::WriteBack() {
+  if (HasFailed()) ForgetFreedBlocks();
   FlushMetadata();
   WriteBuffers();
   lost_names_.clear();
@@ -79,6 +80,15 @@ void VolumeBlocks::WriteBack() {
   }
   FlushMetadata();
   WriteBuffers();
+}
+
+// So that a block that can't be written keeps nothing else from the disk once its file is gone.
+void VolumeBlocks::ForgetFreedBlocks() {
+  for (const auto& [kind, space] : freed_later_) {
+    const uint32_t blocks = BlocksOfFreed(kind);
+    space.ForEach(
+        [&](uint64_t first, uint64_t count) { DiscardBuffer(first * blocks, count * blocks); });
+  }
 }
 
 void VolumeBlocks::WriteBuffers() {

@@ -232,6 +232,7 @@ struct FreeingDriver : Driver {
     freed.push_back({uint32_t(kind), first, count});
     GetBuffer(0, 1).Change(kWriteFirst)[first] = 'f';
   }
+  uint32_t BlocksOfFreed(uint32_t kind) const override { return kind == 1; }
 
   MemoryDisk* disk = nullptr;
   bool refuses = false;
@@ -258,6 +259,22 @@ TEST(BlockCacheSpace, IsFreeWhenTheDiskHasForgottenIt) {
   EXPECT_EQ(driver.freed, (std::vector<Request>{{1, 10, 15}, {2, 7, 1}}));
   EXPECT_EQ(disk.bytes[30 * 512 + 10], 'f');
   EXPECT_FALSE(driver.FreeSpace()) << "nothing waits any more";
+}
+
+TEST(BlockCacheSpace, IsForgottenWhenItCantBeWritten) {
+  MemoryDisk disk(Pattern(100));
+  FreeingDriver driver(&disk, 30, 40, {});
+  driver.disk = &disk;
+  driver.BeginChange();
+  for (const uint64_t block : {3, 10, 11, 12, 13}) driver.GetBuffer(block, 1).Change()[0] = 'x';
+  const BufferRef held = driver.GetBuffer(11, 1);
+  driver.FreeLater(1, 10, 2);
+  driver.FreeLater(2, 13);
+  disk.RefuseWrite(2);
+  EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kWriteFailed.code);
+  driver.Flush();
+  EXPECT_EQ(disk.bytes[40 * 512], 40);
+  for (const uint64_t block : {41, 42, 43}) EXPECT_EQ(disk.bytes[block * 512], 'x') << block;
 }
 
 TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
