@@ -40,6 +40,7 @@ class ExtfsDriver : public FileSystemDriverPosix {
   // Brings the inodes into the cache, then the groups' descriptors, then the superblock.
   void FlushMetadata() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
+  uint32_t BlocksOfFreed(uint32_t kind) const override;
   void WriteBack() override;
 
   // --- For the driver's own parts

@@ -113,6 +113,10 @@ void ExtfsDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   GetInodeAllocator().Free(first, count);
 }
 
+uint32_t ExtfsDriver::BlocksOfFreed(uint32_t kind) const {
+  return kind == kFreedBlocks ? disk_blocks_per_block_ : 0;
+}
+
 bool ExtfsDriver::SetRoCompatFeature(ReadOnlyFeature feature) {
   if (super_.read_only & feature) return true;
   if (feature != kLargeFiles && !IsExt4()) return false;

@@ -19,11 +19,12 @@ std::unique_ptr<char[]> reserved;
 }  // namespace
 
 void AllocationGuard::NewHandlerImpl() {
+  reserved.reset();  // for undoing what was begun
   throw not_enough_memory;
 }
 
 void ReservedMemoryGuard::SetAside() {
-  if (!reserved && std::get_new_handler() != GiveBack) reserved.reset(new char[kReservedBytes]);
+  if (!reserved && !IsInUse()) reserved.reset(new char[kReservedBytes]);
 }
 
 std::new_handler ReservedMemoryGuard::Prepare() {

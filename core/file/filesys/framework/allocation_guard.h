@@ -13,22 +13,24 @@ class AllocationGuard : Common::AllocationGuard {
   [[noreturn]] static void NewHandlerImpl();
 };
 
-// The same for a change that nothing should stop any more: the first time that memory is exhausted,
-// the change gets what was set aside for it. Raises the error before the change when there isn't so
-// much. Inside another one it does nothing.
+// Lets a change finish that nothing should stop any more: the first time that memory is exhausted,
+// it gets what was set aside for it. Raises the error before the change when there isn't so much.
+// Inside another one it does nothing.
 class ReservedMemoryGuard : Common::AllocationGuard {
  public:
   ReservedMemoryGuard() : Common::AllocationGuard(Prepare()) {}
 
   // Sets the memory aside ahead of the change, before anything is taken for it.
   static void SetAside();
+  // Whether such a change is under way.
+  static bool IsInUse() { return std::get_new_handler() == GiveBack; }
 
  private:
   static std::new_handler Prepare();
   static void GiveBack();
 };
 
-// For a catch-all: the exception being handled, as an error. A standard exception means that a
+// Turns the exception that a catch-all handles into an error. A standard exception means that a
 // damaged volume got past a driver's checks, a count too large for a container for instance, and
 // becomes "The file is corrupted.".
 Common::Error CaughtVolumeError();

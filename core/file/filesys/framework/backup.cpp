@@ -9,13 +9,13 @@
 namespace VolumeTree {
 namespace {
 
-constexpr const Common::SourceFile& kHere = kFileSystemSource;
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/backup"};
 
 using DirectoryRef = boost::intrusive_ptr<DirectoryObject>;
 
 void CheckCanceled(TransferProgress* progress, uint32_t line, const char* function) {
   if (progress && progress->IsCanceled()) {
-    throw Common::Error(kHere.Stored(line, function), Common::kCanceled);
+    throw Common::Error(kFileSystemSource.Stored(line, function), Common::kCanceled);
   }
 }
 
@@ -134,7 +134,7 @@ std::unique_ptr<RestoreTarget> OpenTarget(FileSystemDriver& driver, DirectoryObj
                                           const std::u16string& name, bool directory,
                                           uint32_t options) {
   if (!driver.CanRestore())
-    throw Common::Error(kHere.Stored(1035, "Restore"), Common::kNotSupported);
+    throw Common::Error(kFileSystemSource.Stored(1035, "Restore"), Common::kNotSupported);
   driver.BeginChange();
   driver.MakeRoom(0);
   auto target = std::make_unique<RestoreTarget>(driver, parent, name);
@@ -159,7 +159,8 @@ std::unique_ptr<file_restore_object> OpenRestoreTarget(FileSystemDriver& driver,
 
 void Backup(FileSystemDriver& driver, DirectoryObject& directory,
             FileSystemDriver::IteratorObject* entry, const BackupRequest& request) {
-  if (!driver.CanBackup()) throw Common::Error(kHere.Stored(925), Common::kNotSupported);
+  if (!driver.CanBackup())
+    throw Common::Error(kFileSystemSource.Stored(925), Common::kNotSupported);
   // What is saved stays open until its object has ended.
   DirectoryRef holder(&directory);
   std::unique_ptr<FileSystemDriver::FileReference> stream;
@@ -191,7 +192,7 @@ void Backup(FileSystemDriver& driver, DirectoryObject& directory,
       }
     }
     std::unique_ptr<BackupBuffer> piece = output->NewBuffer(object->size + object->alignment - 1);
-    if (!piece) throw Common::Error(kHere.Stored(995), Common::kNotEnoughMemory);
+    if (!piece) throw Common::Error(kFileSystemSource.Stored(995), Common::kNotEnoughMemory);
     piece->start = uint32_t((0 - reinterpret_cast<uintptr_t>(piece->data)) % object->alignment);
     piece->size = object->Read(piece->data + piece->start, 0);
     if (piece->size == 0) continue;
@@ -205,7 +206,8 @@ void Backup(FileSystemDriver& driver, DirectoryObject& directory,
 void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u16string& name,
              const RestoreRequest& request) {
   constexpr uint32_t kPieceSize = 256 << 10;
-  if (!driver.CanRestore()) throw Common::Error(kHere.Stored(1035), Common::kNotSupported);
+  if (!driver.CanRestore())
+    throw Common::Error(kFileSystemSource.Stored(1035), Common::kNotSupported);
   const DirectoryRef holder(&directory);
   const FileSystemDriver::BufferPtr piece =
       FileSystemDriver::NewBuffer(kPieceSize, driver.BlockSize());
@@ -224,7 +226,7 @@ void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u1
         uint32_t attributes = 0;
         if (kind == kAttributesPiece) {
           if (count < sizeof(attributes)) {
-            throw Common::Error(kHere.Stored(1069), Common::kFileCorrupted);
+            throw Common::Error(kFileSystemSource.Stored(1069), Common::kFileCorrupted);
           }
           attributes = boost::endian::load_little_u32(piece->data);
         }
@@ -240,7 +242,7 @@ void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u1
     }
   }
   RaisePending(*request.source);
-  if (!target) throw Common::Error(kHere.Stored(1108), Common::kFileCorrupted);
+  if (!target) throw Common::Error(kFileSystemSource.Stored(1108), Common::kFileCorrupted);
   target->End();
 }
 

@@ -25,13 +25,13 @@ class BackupStream : public virtual file_object {  // ends with its destruction
 
 class BackupTarget : public virtual file_object {
  public:
-  // Null, and the target keeps the error, on a failure. One stream is open at a time.
+  // Answers null on a failure, and the target keeps the error. One stream is open at a time.
   virtual std::unique_ptr<BackupStream> OpenStream(uint32_t kind) = 0;
 };
 
 class RestoreSource : public virtual file_object {
  public:
-  // Null at the end, or on a failure, which the source keeps.
+  // Answers null at the end, or on a failure, which the source keeps.
   virtual std::unique_ptr<i_file> NextStream(uint32_t* kind) = 0;
 };
 
@@ -60,7 +60,7 @@ struct RestoreRequest : ioctl_request {  // "RSTR"
 
 namespace VolumeTree {
 
-// The entry is one of the directory's; none: the directory itself.
+// Saves an entry of the directory, or the directory itself when `entry` is null.
 void Backup(FileSystemDriver& driver, DirectoryObject& directory,
             FileSystemDriver::IteratorObject* entry, const BackupRequest& request);
 void Restore(FileSystemDriver& driver, DirectoryObject& directory, const std::u16string& name,

@@ -52,7 +52,8 @@ enum WinStreamAttributes : uint32_t {
   kSparseStream = 8,  // sparse blocks follow with all the data; the last one ends where it does
 };
 
-// The name follows, in UTF-16 and ":name:$DATA" for named streams, and then `size` bytes.
+// Begins a record of kWinStreamsPiece. The name follows, in UTF-16 and ":name:$DATA" for named
+// streams, and then `size` bytes.
 struct WinStreamHeader {
   boost::endian::little_uint32_t id;
   boost::endian::little_uint32_t attributes;
@@ -61,8 +62,8 @@ struct WinStreamHeader {
 };
 static_assert(sizeof(WinStreamHeader) == 20);
 
-// Behind it a device has its two numbers, 32 bits each, and a link its target: a length of 16 bits,
-// UTF-16, and a 0. The length counts units, but on HFS+ bytes.
+// Says what an entry is. Behind it a device has its two numbers, 32 bits each, and a link its
+// target: a length of 16 bits, UTF-16, and a 0. The length counts units, but on HFS+ bytes.
 struct PosixRecord {
   boost::endian::little_uint32_t length;  // of all that belongs to it
   boost::endian::little_uint32_t type;    // a FileTypeCode
@@ -72,7 +73,8 @@ struct PosixRecord {
 };
 static_assert(sizeof(PosixRecord) == 20);
 
-// The name follows, in UTF-8 with a 0, and then the value.
+// Begins a record of kExtendedAttributesPiece. The name follows, in UTF-8 with a 0, and then the
+// value.
 struct ExtendedAttributeHeader {
   boost::endian::little_uint16_t name_size;  // with the 0
   boost::endian::little_uint64_t value_size;

@@ -12,6 +12,7 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/framework/buffer_holder"};
 
 constexpr uint64_t kCacheSize = 16 << 20;
+constexpr uint64_t kGrowthBeforeRetry = 1 << 20;
 constexpr uint64_t kSpareBytes = 16;
 
 }  // namespace
@@ -19,6 +20,7 @@ constexpr uint64_t kSpareBytes = 16;
 // Knows how much memory the buffers of its holders take, and which of them nobody uses.
 class FileSystemBufferHolder::FileSystemCache {
  public:
+  uint64_t Size() const { return total_; }
   bool IsOverfull() const { return total_ > kCacheSize; }
 
   void Add(const Buffer& buffer) {
@@ -51,10 +53,11 @@ class FileSystemBufferHolder::FileSystemCache {
   }
 
  private:
-  // While its owner writes back, all of the owner's buffers stay. Freeing thousands of things then
-  // would look through them each time.
+  // While its owner writes back, all of the owner's buffers stay, and after a failure most of them.
+  // Using thousands of things then would look through them each time.
   void EvictAfter(const Buffer& buffer) {
-    if (!buffer.owner->write_back_running_) Evict();
+    const FileSystemBufferHolder& owner = *buffer.owner;
+    if (!owner.write_back_running_ && total_ >= owner.retry_size_) Evict();
   }
 
   LRUList<Buffer>::Head unused_;
@@ -149,20 +152,20 @@ void FileSystemBufferHolder::FlushBuffers() {
     WriteBack();
   } catch (...) {
     write_back_running_ = false;
+    retry_size_ = cache_->Size() + kGrowthBeforeRetry;
     throw;
   }
   write_back_running_ = false;
   write_back_wanted_ = false;
-  write_worthwhile_ = true;
+  retry_size_ = 0;
 }
 
 void FileSystemBufferHolder::TrimCache() noexcept {
-  if (!write_back_wanted_ || !write_worthwhile_) return;
+  // A broken disk would take its time after each operation.
+  if (!write_back_wanted_ || cache_->Size() < retry_size_) return;
   try {
     FlushBuffers();
   } catch (...) {
-    // A broken disk would take its time after each operation.
-    write_worthwhile_ = false;
   }
   cache_->Evict();
 }

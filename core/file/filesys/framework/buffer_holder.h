@@ -59,9 +59,10 @@ class FileSystemBufferHolder {
   // The run that starts at exactly this block, or an empty reference.
   BufferRef FindBuffer(uint64_t block);
 
-  // For holders that fill their own buffers. The memory isn't initialised, apart from the 16 zeroed
-  // spare bytes behind it, and its start lies `offset` bytes past a multiple of `alignment`. The
-  // caller owns the buffer until it enters it. Raises kNotEnoughMemory for what can't be allocated.
+  // Makes a buffer for a holder that fills it itself. The memory isn't initialised, apart from the
+  // 16 zeroed spare bytes behind it, and its start lies `offset` bytes past a multiple of
+  // `alignment`. The caller owns the buffer until it enters it. Raises kNotEnoughMemory for what
+  // can't be allocated.
   static BufferPtr NewBuffer(uint64_t bytes, uint32_t alignment, uint32_t offset = 0);
   // `block_count` blocks must fit into the buffer. Raises "The file is corrupted." when one of them
   // is cached already.
@@ -74,10 +75,11 @@ class FileSystemBufferHolder {
   // Writes what has changed. Does nothing while a write-back of this holder already runs.
   void FlushBuffers();
 
-  // Writes every changed buffer. One that can't be written stays changed and the others are still
-  // tried; then kWriteFailed is raised with the first disk error as its cause.
+  // Writes every changed buffer in its order. One that can't be written stays changed, and so do
+  // all that come later in the order: kWriteFailed is raised with the first disk error as its
+  // cause.
   virtual void WriteBack() = 0;
-  // After an operation: writes what has changed if the cache is over its size. What can't be
+  // Called after an operation. Writes what has changed if the cache is over its size. What can't be
   // written stays, and the next flush tells.
   void TrimCache() noexcept;
 
@@ -122,6 +124,9 @@ class FileSystemBufferHolder {
       Buffer, boost::intrusive::member_hook<Buffer, ChangedHook, &Buffer::changed>,
       boost::intrusive::compare<GoesBefore>, boost::intrusive::constant_time_size<false>>;
 
+  // Whether the last write-back failed.
+  bool HasFailed() const { return retry_size_ != 0; }
+
   std::map<uint64_t, BufferPtr> buffers_;  // by first block
   ChangedRuns changed_;                    // in the order in which they go to the disk
 
@@ -133,7 +138,7 @@ class FileSystemBufferHolder {
   const uint32_t block_size_;
   bool write_back_running_ = false;
   bool write_back_wanted_ = false;  // the cache is full, and has changed buffers among the oldest
-  bool write_worthwhile_ = true;    // the last try succeeded
+  uint64_t retry_size_ = 0;         // after a failure: the size of the cache for the next try
   Common::Mutex mutex_;
 };
 
@@ -172,8 +177,8 @@ class FileSystemBufferHolder::BufferRef {
   }
   void CheckRange(uint64_t offset, uint64_t size) const;
 
-  // For a change that follows at once: the next write-back takes the run along. Take it anew after
-  // a flush.
+  // Gives the data for a change that follows at once: the next write-back takes the run along. Take
+  // it anew after a flush.
   uint8_t* Change(WriteOrder order = kWriteNormally) {
     buffer_->MarkChanged(order);
     return buffer_->data;

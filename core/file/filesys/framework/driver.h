@@ -89,16 +89,17 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
   // Makes free now what waits for that. False when it's nothing, or when the disk refuses: the next
   // flush tells.
   bool FreeSpace();
-  // The same if so many bytes may need it. For an operation that can't be tried again as a whole.
+  // Makes free what waits for that if so many bytes may need it, for an operation that can't be
+  // tried again as a whole.
   void MakeRoom(uint64_t bytes);
 
   // --- What the driver calls
 
-  // For failures with nobody to tell, in a destructor for instance: the next Flush raises the
+  // Keeps a failure with nobody to tell, in a destructor for instance. The next Flush raises the
   // first.
   void KeepFailure(const Common::Error& error);
-  // For the destructor: flushes, and once more if that fails, since nobody else can try again.
-  // False when something didn't reach the disk.
+  // Flushes for the destructor, and once more if that fails, since nobody else can try again. False
+  // when something didn't reach the disk.
   bool FlushAtEnd() noexcept;
 
   // The directory that the cache keeps for the id. Holds no reference for the caller: who keeps it
@@ -106,15 +107,16 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
   DirectoryObject* OpenCachedDirectory(uint64_t id);
   // The directory with a path from the root, such as u"/boot/efi"; held as above.
   DirectoryObject* LookupDirectory(const std::u16string& path);
-  // The same from a directory on, with a path such as u"boot/efi".
+  // The directory with a path from another one, such as u"boot/efi".
   DirectoryObject* LookupDirectory(DirectoryObject& from, const std::u16string& path);
-  // For the destructor. Before, it saves what it still can of files that were closed.
+  // Drops the directories for the destructor. Before, it saves what it still can of files that were
+  // closed.
   void ClearDirectoryCache();
 
   // --- For changes of the tree; see volume_tree.h
 
-  // Before an empty directory is removed: its object holds blocks that the driver is about to free.
-  // Refused while somebody uses it, or when it isn't empty.
+  // Called before an empty directory is removed, since its object holds blocks that the driver is
+  // about to free. Refused while somebody uses it, or when it isn't empty.
   void ForgetEmptyDirectory(DirectoryObject& directory);
   // Called after what the driver itself changed about names.
   void ForgetPaths() { known_paths_.clear(); }
@@ -125,9 +127,9 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
   // A cursor for callers. Without an object it stands at the end.
   IteratorReference* CreateIteratorReference(std::unique_ptr<IteratorObject> object);
 
-  // The same as Run for an operation that can be tried again. When the disk was full, what was
-  // removed before may have been waiting to become free. And a file that couldn't be saved when it
-  // was closed is in the way of many changes until it is.
+  // Runs an operation as Run does, and once more when that may help. When the disk was full, what
+  // was removed before may have been waiting to become free. And a file that couldn't be saved when
+  // it was closed is in the way of many changes until it is.
   template <class Operation>
   Common::Error RunWithSpace(Operation&& operation) {
     const Common::Error error = Run(operation);

@@ -36,8 +36,8 @@ using FilePtr = boost::intrusive_ptr<FileSystemDriver::FileObject>;
 class file_restore_object {
  public:
   virtual ~file_restore_object() = default;
-  // The next piece of the stream of this kind, or of a new one. A stream without data has one empty
-  // piece.
+  // Takes the next piece of the stream of this kind, or of a new one. A stream without data has one
+  // empty piece.
   virtual uint32_t Write(uint32_t kind, const void* data, uint32_t count) = 0;
   // Called after the last piece. Completes the entry, or refuses one whose data were cut short.
   virtual void End() {}
@@ -57,8 +57,8 @@ struct SetTimesRequest : ioctl_request {
   int64_t access;
 };
 
-// In place of a block's number: the blocks of a hole lie nowhere on the volume, or hold nothing
-// yet, and read as zeros.
+// Stands in place of a block's number: the blocks of a hole lie nowhere on the volume, or hold
+// nothing yet, and read as zeros.
 inline constexpr uint64_t kHole = UINT64_MAX;
 
 // An open file. There is one object a file at most: the driver keeps a register, Open hands out the
@@ -68,9 +68,10 @@ inline constexpr uint64_t kHole = UINT64_MAX;
 class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileObject> {
  public:
   virtual uint64_t Size() = 0;
-  // Where the byte at `offset`, a multiple of the block size, lies, and how many blocks follow it
-  // in one piece, its own included. In a hole `first_block` is kHole, and the count tells how many
-  // blocks it goes on for. kEndOfFile past the end, kNotSupported for a file without blocks.
+  // Tells where the byte at `offset`, a multiple of the block size, lies, and how many blocks
+  // follow it in one piece, its own included. In a hole `first_block` is kHole, and the count tells
+  // how many blocks it goes on for. kEndOfFile past the end, kNotSupported for a file without
+  // blocks.
   virtual void GetPhysLocation(uint64_t offset, uint64_t* first_block, uint64_t* block_count) = 0;
   // Delivers less than `count` only at the end of the file. Bytes moved before a failure are
   // counted in `done`, which is 0 at the call. What is aligned goes through ReadNoCache, one call a
@@ -89,8 +90,8 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
   // "ALCM" and "SFTM". A driver handles its own codes and passes on the others.
   virtual void IOCTL(ioctl_request* request);
 
-  // Unsupported unless the driver overrides them. The map is one array: a 32-bit count, 4 unused
-  // bytes, then pairs of 64-bit numbers, a byte offset and a byte length.
+  // These are unsupported unless the driver overrides them. The map is one array: a 32-bit count, 4
+  // unused bytes, then pairs of 64-bit numbers, a byte offset and a byte length.
   virtual std::unique_ptr<uint8_t[]> GetAllocationMap(uint64_t offset, uint64_t length);
   virtual std::unique_ptr<BackupObject> Backup(uint32_t options);
   virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
@@ -117,17 +118,18 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   FileSystemDriver& Driver() const { return driver_; }
   uint64_t Id() const { return id_; }  // 0 is the root
 
-  // On the first entry, or null in an empty directory; on the entry named, or kFileNotFound.
+  // A cursor on the first entry, or null in an empty directory; one on the entry named, or
+  // kFileNotFound.
   virtual std::unique_ptr<IteratorObject> GetIterator() = 0;
   virtual std::unique_ptr<IteratorObject> GetIterator(const std::u16string& name) = 0;
   // The id of a subdirectory. kOpenFailed when the name is a file.
   virtual uint64_t FindSubdir(const std::u16string& name) = 0;
-  // The same for the entry that the cursor stands on. For drivers whose names don't all survive the
-  // way through UTF-16, or aren't unique there.
+  // The id of the subdirectory that the cursor stands on. Looks its name up, unless a driver
+  // overrides it whose names don't all survive the way through UTF-16, or aren't unique there.
   virtual uint64_t FindSubdir(IteratorObject& entry);
   virtual FilePtr Open(IteratorObject* entry) = 0;
 
-  // These lead to the ones above. For drivers that know a shorter way, or whose identifiers tell
+  // These lead to the ones above, unless a driver knows a shorter way, or has identifiers that tell
   // more than a name.
   virtual std::unique_ptr<IteratorObject> GetIterator(const file_identifier& id);
   virtual FilePtr Open(const std::u16string& name);
@@ -138,7 +140,7 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual FilePtr Create(const std::u16string& name);
   virtual void Remove(const std::u16string& name);
   virtual void RemoveDir(const std::u16string& name);  // an empty one
-  // The entry that the cursor stands on, a file or an empty directory. By its name, unless the
+  // Removes what the cursor stands on, a file or an empty directory: by its name, unless the
   // driver's names don't all survive the way through UTF-16, or aren't unique there.
   virtual void RemoveEntry(IteratorObject& entry);
   virtual void CreateDir(const std::u16string& name);
@@ -163,7 +165,7 @@ class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<
   virtual void CreateDeviceNode(const std::u16string& name, uint32_t type, uint32_t mode,
                                 uint32_t major, uint32_t minor);
   virtual void SetShortName(const std::u16string& name, const char16_t* short_name);
-  // Of the entry that the cursor stands on, or of the directory itself without one.
+  // Saves the entry that the cursor stands on, or the directory itself without one.
   virtual std::unique_ptr<BackupObject> Backup(IteratorObject* entry, uint32_t options);
   virtual std::unique_ptr<file_restore_object> Restore(uint32_t options);
 
@@ -214,7 +216,7 @@ class FileSystemDriver::BackupObject {
   uint32_t size = 65536;   // of the buffer that Read wants
   uint32_t alignment = 1;  // of its start
 
-  // The next piece's length. 0 at the end of a stream, with `kind` set to the next one. Each call
-  // gets on, or the backup would never end.
+  // Answers the next piece's length, or 0 at the end of a stream, with `kind` set to the next one.
+  // Each call gets on, or the backup would never end.
   virtual uint32_t Read(void* buffer, uint32_t argument) = 0;
 };

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr const Common::SourceFile& kHere = kFileSystemSource;
+constexpr const Common::StoredSource& kHere = kFileSystemSource;
 
 }  // namespace
 

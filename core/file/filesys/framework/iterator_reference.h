@@ -45,13 +45,13 @@ class FileSystemDriver::IteratorReference : public i_dir::iterator {
   uint64_t InodeId() override;
   const char16_t* SymbolicLinkTarget() override;
 
-  // For directory handles, which open the entry without looking its name up again.
+  // These let directory handles open the entry without looking its name up again.
   const FileSystemDriver& Driver() const { return *driver_; }
   IteratorObject* GetObject() const;  // raises kEndOfFile at the end
   bool IsAtEnd() const { return !object_; }
 
  private:
-  // What the driver's cursor answers; `answer` as it is when that fails.
+  // Returns what the driver's cursor answers, or `answer` when that fails.
   template <class Result>
   Result Ask(Result (IteratorObject::*getter)(), Result answer, uint32_t line,
              const char* function = __builtin_FUNCTION());

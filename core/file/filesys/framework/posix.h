@@ -10,8 +10,8 @@ struct SetEntryTimesRequest : ioctl_request {
   int64_t access;
 };
 
-// For file systems with POSIX names: one tree below "/", and names that are equal only when every
-// unit is.
+// The base of drivers for file systems with POSIX names: one tree below "/", and names that are
+// equal only when every unit is.
 class FileSystemDriverPosix : public FileSystemDriver {
  public:
   using FileSystemDriver::FileSystemDriver;
@@ -22,7 +22,7 @@ class FileSystemDriverPosix : public FileSystemDriver {
   int CompareNames(const file_identifier& a, const file_identifier& b) override;
 
  protected:
-  // For GetVolumeLabel: from a UTF-8 field of the volume's own.
+  // Answers GetVolumeLabel from a UTF-8 field of the volume's own.
   static void CopyLabel(char16_t* buffer, uint32_t units, const char* field, uint32_t size);
 
  private:

@@ -10,6 +10,11 @@ class SpaceToFree {
   bool HasAny(uint64_t first, uint64_t count) const;  // of them
   // Raises "The file is corrupted." before any change when one of them is in it already.
   void Add(uint64_t first, uint64_t count);
+  // Calls `visit(first, count)` for each run.
+  template <class Operation>
+  void ForEach(Operation&& visit) const {
+    for (const auto& [first, end] : runs_) visit(first, end - first);
+  }
   // Calls `free(first, count)` for each run and forgets those for which it succeeds.
   template <class Operation>
   void FreeAll(Operation&& free) {

@@ -39,11 +39,11 @@ class VolumeBlocks : public FileSystemBufferHolder {
 
   // --- What the driver answers
 
-  // Before the volume's first change, in memory too. May refuse it, then and whenever it's asked
-  // again: a driver that mounted read-only raises kReadOnly, and has changed nothing then. May
-  // write itself, and must bear to be repeated after a failure. A driver that replays its journal
-  // in memory calls the one here before it writes: the volume is then read from its own disk again,
-  // or the change is refused.
+  // Called before the volume's first change, in memory too. May refuse it, then and whenever it's
+  // asked again: a driver that mounted read-only raises kReadOnly, and has changed nothing then.
+  // May write itself, and must bear to be repeated after a failure. A driver that replays its
+  // journal in memory calls the one here before it writes: the volume is then read from its own
+  // disk again, or the change is refused.
   virtual void PrepareToWrite();
   // Brings into the cache what the driver keeps outside it.
   virtual void FlushMetadata() {}
@@ -52,16 +52,19 @@ class VolumeBlocks : public FileSystemBufferHolder {
   virtual void WriteBlocks(const uint8_t* from, uint64_t block, uint64_t count);
   // Makes free what was given to FreeLater: all of it or, when it raises, nothing.
   virtual void Free(uint32_t kind, uint64_t first, uint64_t count);
+  // How many blocks of the disk one of this kind is, if they lie one behind the other from the
+  // volume's start on; else 0. What the cache has of them is forgotten when it can't be written.
+  virtual uint32_t BlocksOfFreed(uint32_t) const { return 0; }
 
   // --- Reading and writing
 
-  // The run of blocks through the cache. With `no_read` a run that isn't cached comes without its
-  // contents, for a caller who overwrites all of it. Blocks outside the volume, or another count
-  // than the run is cached with, raise "The file is corrupted.".
+  // Gives the run of blocks through the cache. With `no_read` a run that isn't cached comes without
+  // its contents, for a caller who overwrites all of it. Blocks outside the volume, or another
+  // count than the run is cached with, raise "The file is corrupted.".
   BufferRef GetBuffer(uint64_t block, uint64_t count, bool no_read = false);
 
-  // Large runs of file data, straight between the disk and the caller's memory; cached blocks are
-  // taken from the cache, or changed there. The same errors as GetBuffer.
+  // These move large runs of file data straight between the disk and the caller's memory; cached
+  // blocks are taken from the cache, or changed there. The same errors as GetBuffer.
   //
   // Memory aligned to the block size is filled in one request for each stretch without cached
   // blocks. For other memory the last chunk goes through the cache: chunks are the runs in which
@@ -70,17 +73,17 @@ class VolumeBlocks : public FileSystemBufferHolder {
   void ReadNoCache(void* to, uint64_t block, uint64_t count, uint64_t chunk_size,
                    uint64_t chunk_base);
   void WriteNoCache(const void* from, uint64_t block, uint64_t count);
-  // For a constructor: the volume's first block, which is read when the probe passed none. It stays
-  // out of the cache, where the driver may keep it in a longer run.
+  // Copies the volume's first block for a driver's constructor, and reads it when the probe passed
+  // none. It stays out of the cache, where the driver may keep it in a longer run.
   BufferPtr CopyFirstBlock(const uint8_t* passed);
-  // For a file's Read: any bytes of one run of the disk, `offset` counted from the start of the
-  // volume. Whole blocks go through ReadNoCache, the rest through the cache by whole chunks. `done`
-  // grows by the bytes that came, also before a failure.
+  // Reads any bytes of one run of the disk, `offset` counted from the start of the volume. Whole
+  // blocks go through ReadNoCache, the rest through the cache by whole chunks. `done` grows by the
+  // bytes that came, also before a failure.
   void ReadBytes(void* to, uint64_t offset, uint64_t count, uint64_t chunk_size,
                  uint64_t chunk_base, uint32_t* done = nullptr);
-  // The same for a file's Write. What lies at `filled`, a place on the volume like `offset`, or
-  // behind it counts as zeros, whatever the disk holds: chunks from there on aren't read, and what
-  // the write leaves free of a chunk becomes zeros.
+  // Writes any bytes of one run of the disk, as ReadBytes reads them. What lies at `filled`, a
+  // place on the volume like `offset`, or behind it counts as zeros, whatever the disk holds:
+  // chunks from there on aren't read, and what the write leaves free of a chunk becomes zeros.
   void WriteBytes(const void* from, uint64_t offset, uint64_t count, uint64_t chunk_size,
                   uint64_t chunk_base, uint64_t filled, uint32_t* done = nullptr);
   void WriteZeros(uint64_t block, uint64_t count);
@@ -97,9 +100,9 @@ class VolumeBlocks : public FileSystemBufferHolder {
   void BeginChange();
   // The volume was left as if nobody used it: the next change begins with PrepareToWrite again.
   void EndChanges() { gate_ = Gate::kClosed; }
-  // For a PrepareToWrite that changes something in memory; else it's done behind it. A block is
-  // written as it lies on the disk: so a protected disk refuses the change instead of losing it
-  // later.
+  // Writes a block as it lies on the disk, so that a protected disk refuses the change instead of
+  // losing it later. BeginChange does that behind PrepareToWrite, which calls it itself before it
+  // changes something in memory.
   void TestWriting();
 
   // Makes a change that nothing should stop any more: all that can fail was read and held before,
@@ -120,17 +123,17 @@ class VolumeBlocks : public FileSystemBufferHolder {
 
   // --- What is no longer used
 
-  // Blocks, inodes or whatever the driver numbers, to be freed as soon as the disk names them no
-  // more. `kind` is the driver's own number for what they are; lower kinds are freed first. Raises
-  // "The file is corrupted." before any change when something of it waits already.
+  // Frees blocks, inodes or whatever the driver numbers as soon as the disk names them no more.
+  // `kind` is the driver's own number for what they are; lower kinds are freed first. Raises "The
+  // file is corrupted." before any change when something of it waits already.
   void FreeLater(uint32_t kind, uint64_t first, uint64_t count = 1);
   // Whether some of it waits for that.
   bool IsFreedLater(uint32_t kind, uint64_t first, uint64_t count = 1) const;
 
   // --- The way of changes to the disk
 
-  // The driver's records and the cache, in their order, and then what is to be freed. Stops where
-  // something can't be written, since what comes later relies on it.
+  // Writes the driver's records and the cache, in their order, and then frees what waits for that.
+  // Stops where something can't be written, since what comes later relies on it.
   void WriteBack() override;
   // Writes the cache's changed blocks alone, in their order. A block that can't be written stops
   // those behind it in the order, and stays changed like them.
@@ -138,20 +141,21 @@ class VolumeBlocks : public FileSystemBufferHolder {
   // Writes a new run at once, as it is. What comes into it from then on has its own place in the
   // order.
   void WriteNewBuffer(const BufferRef& run);
-  // Where one thing must be on the disk before the next: waits until the disk has really stored
-  // what was written to it. What is still in the cache needs FlushBuffers before.
+  // Waits until the disk has really stored what was written to it, for where one thing must be
+  // there before the next. What is still in the cache needs FlushBuffers before.
   void FlushDisk();
 
-  // For something that moves from one cached run to another: what follows changes both, and the
-  // disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier changes
-  // want another order; when that fails, nothing may move.
+  // Called before something moves from one cached run to another. What follows changes both, and
+  // the disk gets `taker` first, so that it never lacks what moves. Flushes before if earlier
+  // changes want another order; when that fails, nothing may move.
   void WriteBefore(BufferRef& taker, BufferRef& loser);
-  // The same for a change of one run alone: what moves next may rely on what the run gains, such as
-  // a new directory's name, or has left what it loses, such as a removed directory's.
+  // Called before a change of one run alone, which gets its place in the same order: what moves
+  // next may rely on what the run gains, such as a new directory's name, or has left what it loses,
+  // such as a removed directory's.
   void WriteBeforeLosers(BufferRef& taker);
   void WriteAfterTakers(BufferRef& loser);
-  // For names that can move between the blocks of a directory: a block loses one, and the disk may
-  // show it there until the next write-back. Names are known by their hashes.
+  // Notes that a block of a directory loses a name, which the disk may show there until the next
+  // write-back. Names are known by their hashes.
   void RememberLostName(uint64_t directory, size_t name, const BufferRef& block) {
     lost_names_[{directory, name}] = block.FirstBlock();
   }
@@ -172,6 +176,9 @@ class VolumeBlocks : public FileSystemBufferHolder {
   uint64_t UncachedCount(uint64_t block, uint64_t count);
   BufferRef CachedRun(uint64_t block);
   Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
+  void ReadFromDisk(void* to, uint64_t block, uint64_t count,
+                    const Common::ErrorLocation& at) const;
+  void ForgetFreedBlocks();
   void WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end, uint64_t count);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);

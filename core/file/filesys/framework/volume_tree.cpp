@@ -7,7 +7,7 @@
 namespace VolumeTree {
 namespace {
 
-constexpr const Common::SourceFile& kHere = kFileSystemSource;
+constexpr Common::SourceFile kHere{"core/file/filesys/framework/volume_tree"};
 
 using DirectoryRef = boost::intrusive_ptr<DirectoryObject>;
 
@@ -46,7 +46,7 @@ void FlushFile(DirectoryObject& directory, const std::u16string& name) {
 void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& from,
             const std::u16string& to) {
   if (from.size() < 2 || to.size() < 2) {
-    throw Common::Error(kHere.Stored(687), Common::kRenameFailed);
+    throw Common::Error(kFileSystemSource.Stored(687), Common::kRenameFailed);
   }
   const SplitPath source(from);
   const SplitPath target(to);
@@ -62,7 +62,7 @@ void Rename(FileSystemDriver& driver, const DirectoryFinder& find, const std::u1
       end = target.directory.find(u'/', end + 1);
       const std::u16string above = target.directory.substr(0, end);
       if (above.size() > 1 && find(above)->Id() == *id) {
-        throw Common::Error(kHere.Stored(787), Common::kRenameFailed);
+        throw Common::Error(kFileSystemSource.Stored(787), Common::kRenameFailed);
       }
     }
   }
@@ -82,17 +82,17 @@ void RenameFile(FileSystemDriver& driver, DirectoryObject& from, const std::u16s
   driver.NormalizeName(normal_name);
   driver.NormalizeName(normal_new_name);
   if (&from == &to && normal_name == normal_new_name) {
-    throw Common::Error(kHere.Stored(756, "Rename"), Common::kRenameFailed);
+    throw Common::Error(kFileSystemSource.Stored(756, "Rename"), Common::kRenameFailed);
   }
   if (FindDirectoryId(to, new_name)) {
-    throw Common::Error(kHere.At("Rename"), Common::kDeleteFailed);
+    throw Common::Error(kHere.At(), Common::kDeleteFailed);
   }
   FlushFile(from, name);  // all of it must be there before the old file loses its name
   from.Replace(name, &to, new_name);
 }
 
 void RemoveDir(FileSystemDriver& driver, const DirectoryFinder& find, const std::u16string& path) {
-  if (path.size() < 2) throw Common::Error(kHere.Stored(838), Common::kDeleteFailed);
+  if (path.size() < 2) throw Common::Error(kFileSystemSource.Stored(838), Common::kDeleteFailed);
   driver.ForgetEmptyDirectory(*find(path));
   const SplitPath place(path);
   find(place.directory)->RemoveDir(place.name);

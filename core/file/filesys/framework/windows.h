@@ -25,8 +25,9 @@ struct OpenRestoreRequest : ioctl_request {
   std::unique_ptr<file_restore_object> object;
 };
 
-// For file systems with Windows names: the volume is drive C:, and both slashes separate. How names
-// compare is the driver's affair: CompareNames and, where letter case doesn't count, NormalizeName.
+// The base of drivers for file systems with Windows names: the volume is drive C:, and both slashes
+// separate. How names compare is the driver's affair: CompareNames and, where letter case doesn't
+// count, NormalizeName.
 class FileSystemDriverWindows : public FileSystemDriver {
  public:
   using FileSystemDriver::FileSystemDriver;

@@ -47,8 +47,7 @@ void VolumeBlocks::PrepareToWrite() {
 void VolumeBlocks::TestWriting() {
   if (writing_tested_) return;
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
-  const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
+  ReadFromDisk(copy->data, 0, 1, kHere.At());
   WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
   writing_tested_ = true;
 }
@@ -70,6 +69,7 @@ void VolumeBlocks::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t cou
 }
 
 void VolumeBlocks::WriteBack() {
+  if (HasFailed()) ForgetFreedBlocks();
   FlushMetadata();
   WriteBuffers();
   lost_names_.clear();
@@ -80,6 +80,15 @@ void VolumeBlocks::WriteBack() {
   }
   FlushMetadata();
   WriteBuffers();
+}
+
+// So that a block that can't be written keeps nothing else from the disk once its file is gone.
+void VolumeBlocks::ForgetFreedBlocks() {
+  for (const auto& [kind, space] : freed_later_) {
+    const uint32_t blocks = BlocksOfFreed(kind);
+    space.ForEach(
+        [&](uint64_t first, uint64_t count) { DiscardBuffer(first * blocks, count * blocks); });
+  }
 }
 
 void VolumeBlocks::WriteBuffers() {

@@ -38,6 +38,7 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   void PrepareToWrite() override;
   void FlushMetadata() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
+  uint32_t BlocksOfFreed(uint32_t kind) const override;
 
   // --- For the driver's own parts
 

@@ -172,6 +172,10 @@ void HFSPlusDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   allocation_->Free(blocks);
 }
 
+uint32_t HFSPlusDriver::BlocksOfFreed(uint32_t kind) const {
+  return kind == kFreedBlocks ? disk_blocks_per_block_ : 0;
+}
+
 HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;

@@ -44,6 +44,7 @@ class NTFSDriver : public FileSystemDriverWindows {
   void PrepareToWrite() override;
   void WriteBack() override;
   void Free(uint32_t kind, uint64_t first, uint64_t count) override;
+  uint32_t BlocksOfFreed(uint32_t kind) const override;
 
   // --- For the volume's files and directories
 

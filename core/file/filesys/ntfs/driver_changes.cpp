@@ -95,6 +95,10 @@ void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   if (kind == kFreedClusters) FreeClusters({{first, 0, count}});
 }
 
+uint32_t NTFSDriver::BlocksOfFreed(uint32_t kind) const {
+  return kind == kFreedClusters ? SectorsPerCluster() : 0;
+}
+
 // Clears and sets flags of the volume, and returns the old ones.
 uint16_t NTFSDriver::SetVolumeFlags(uint16_t clear, uint16_t set) {
   const auto volume = OpenSystemRecord(kVolumeRecord)->NeedAttribute(kVolumeInformation);

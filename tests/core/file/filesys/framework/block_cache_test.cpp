@@ -217,6 +217,11 @@ TEST_F(BlockCache, LetsAChangeCompleteWhenMemoryRunsOut) {
   });
 }
 
+// A failing read would leave half of the change.
+TEST_F(BlockCache, ReadsNothingWhileAChangeCompletes) {
+  EXPECT_DEATH(driver.Complete([&] { driver.GetBuffer(5, 1); }), "before Complete");
+}
+
 // The volume frees what it's told to, and notes it in block 0.
 struct FreeingDriver : Driver {
   using Driver::Driver;
@@ -227,6 +232,7 @@ struct FreeingDriver : Driver {
     freed.push_back({uint32_t(kind), first, count});
     GetBuffer(0, 1).Change(kWriteFirst)[first] = 'f';
   }
+  uint32_t BlocksOfFreed(uint32_t kind) const override { return kind == 1; }
 
   MemoryDisk* disk = nullptr;
   bool refuses = false;
@@ -253,6 +259,22 @@ TEST(BlockCacheSpace, IsFreeWhenTheDiskHasForgottenIt) {
   EXPECT_EQ(driver.freed, (std::vector<Request>{{1, 10, 15}, {2, 7, 1}}));
   EXPECT_EQ(disk.bytes[30 * 512 + 10], 'f');
   EXPECT_FALSE(driver.FreeSpace()) << "nothing waits any more";
+}
+
+TEST(BlockCacheSpace, IsForgottenWhenItCantBeWritten) {
+  MemoryDisk disk(Pattern(100));
+  FreeingDriver driver(&disk, 30, 40, {});
+  driver.disk = &disk;
+  driver.BeginChange();
+  for (const uint64_t block : {3, 10, 11, 12, 13}) driver.GetBuffer(block, 1).Change()[0] = 'x';
+  const BufferRef held = driver.GetBuffer(11, 1);
+  driver.FreeLater(1, 10, 2);
+  driver.FreeLater(2, 13);
+  disk.RefuseWrite(2);
+  EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kWriteFailed.code);
+  driver.Flush();
+  EXPECT_EQ(disk.bytes[40 * 512], 40);
+  for (const uint64_t block : {41, 42, 43}) EXPECT_EQ(disk.bytes[block * 512], 'x') << block;
 }
 
 TEST(BlockCacheSize, DropsTheOldestUnusedRuns) {
@@ -309,6 +331,25 @@ TEST(BlockCacheSize, KeepsChangesWhileTheDiskRefusesThem) {
   disk.requests.clear();
   for (int i = 0; i < 3; ++i) driver.GetBuffer(9000, 256);
   EXPECT_EQ(disk.requests.size(), 1u) << "there is room for new ones again";
+}
+
+// But not after each operation: a broken disk takes its time.
+TEST(BlockCacheSize, TriesAgainWhenMoreHasChanged) {
+  MemoryDisk disk(std::string(24 * kMiB, 'a'), 4096);
+  Driver driver(&disk, 0, 6144, {});
+  driver.BeginChange();
+  const auto change = [&](uint64_t first, uint64_t end) {
+    for (uint64_t i = first; i < end; ++i) {
+      driver.Run([&] { *driver.GetBuffer(i * 8, 8).Change() = 'x'; });
+    }
+  };
+  disk.write_protected = true;
+  disk.requests.clear();
+  change(0, 600);
+  EXPECT_LE(std::ranges::count(disk.requests, Fdisk::kWrite, &Request::operation), 6);
+  disk.write_protected = false;
+  change(600, 640);
+  EXPECT_EQ(disk.bytes[0], 'x');
 }
 
 TEST_F(BlockCache, ReadsAroundCachedRuns) {

@@ -1,20 +1,24 @@
 #include <dlfcn.h>
+#include <malloc.h>
 
 #include <new>
 
 #include "tests/core/file/filesys/mount/interruptions.h"
 
-// Memory runs out for one allocation and is there again for the next. A driver that reads and holds
-// all that it will change before it changes anything leaves the volume as it was then.
+// Memory runs out, and is there again when a large piece is given back, or for the next operation.
+// A driver that reads and holds all that it will change before it changes anything leaves the
+// volume as it was then.
 namespace {
 
 size_t allocations_left = 0;  // up to the one that finds no memory
+bool is_exhausted = false;
 
 // Only what a driver's operation allocates counts: nothing else has a handler for exhausted memory.
 void CountAllocation() {
-  if (allocations_left == 0) return;
   const std::new_handler handler = std::get_new_handler();
-  if (handler && --allocations_left == 0) handler();
+  if (!handler) return;
+  if (allocations_left != 0 && --allocations_left == 0) is_exhausted = true;
+  while (is_exhausted) handler();
 }
 
 // Calls the operator behind the one here: the C++ library's, or that of the address sanitizer,
@@ -31,6 +35,15 @@ void* AllocateNext(size_t size) {
 void* operator new(size_t size) {
   CountAllocation();
   return AllocateNext<'w'>(size);
+}
+
+void operator delete[](void* memory) noexcept {
+  static const auto free_next = reinterpret_cast<void (*)(void*)>(dlsym(RTLD_NEXT, "_ZdaPv"));
+  if (malloc_usable_size(memory) >= 64 << 10) is_exhausted = false;
+  free_next(memory);
+}
+void operator delete[](void* memory, size_t) noexcept {
+  operator delete[](memory);
 }
 
 #ifdef __SANITIZE_ADDRESS__  // the C++ library's calls the one above
@@ -56,6 +69,7 @@ class ExhaustedMemory : public Interruptions {
         allocations_left = allocation;
         code = changes.Run(*root, i, streams);
         const bool had_memory = std::exchange(allocations_left, 0) != 0;
+        is_exhausted = false;
         if (!code || !had_memory) continue;
         // A flush also tells of what failed when a file was closed.
         if (step == "flush") code = changes.Run(*root, i, streams);

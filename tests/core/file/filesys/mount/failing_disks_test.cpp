@@ -1,3 +1,4 @@
+#include "core/file/filesys/framework/file_reference.h"
 #include "tests/core/file/filesys/mount/interruptions.h"
 
 namespace {
@@ -97,6 +98,34 @@ TEST_P(FailingDisk, IsToldOfWhenItDies) {
       }
     }
   });
+}
+
+// All that a worn block costs is the file that lies there.
+TEST_P(FailingDisk, IsAsGoodAsNewWithoutTheFileOnABadBlock) {
+  struct WornDisk : ChangedDisk {
+    using ChangedDisk::ChangedDisk;
+    Common::Error IoOp(uint32_t operation, uint64_t first, void* buffer, uint64_t count,
+                       uint32_t extra) override {
+      if (operation == Fdisk::kWrite && bad_block - first < count) RefuseWrite(1);
+      return ChangedDisk::IoOp(operation, first, buffer, count, extra);
+    }
+    uint64_t bad_block = UINT64_MAX;
+  };
+  const StartVolume volume(GetParam(), false);
+  const KnownChanges changes(volume.tree, {"put bad 3000", "remove bad", "put good 3000", "flush"});
+  WornDisk disk(volume.disk);
+  const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk);
+  EXPECT_EQ(changes.Run(*root, 0), 0u);
+  {
+    const std::unique_ptr<ri_file> file(root->Open(u"bad", true));
+    FileLocationRequest location{{RequestCode("GSEC")}, 0, 0, false};
+    file->Seek(2560);
+    file->IOCTL(&location);
+    disk.bad_block = location.first_block;
+  }
+  EXPECT_EQ(Simulated::Flush(*root), Common::kWriteFailed.code);
+  for (size_t i = 1; i < changes.Steps().size(); ++i) EXPECT_EQ(changes.Run(*root, i), 0u) << i;
+  EXPECT_EQ(FindFaults(disk, changes, {4, 4}), Faults());
 }
 
 INSTANTIATE_TEST_SUITE_P(, FailingDisk, testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus512),
