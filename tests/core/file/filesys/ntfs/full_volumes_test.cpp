@@ -259,6 +259,17 @@ class FullNtfsVolume : public testing::Test {
   uint32_t filled_ = 0;
 };
 
+// They wait to become free, and the table has no room to grow.
+TEST_F(FullNtfsVolume, GivesTheRecordsOfRemovedFilesToNewOnes) {
+  Fill({});
+  std::vector<std::string> steps;
+  for (int i = kFirst; i < kFirst + 2; ++i) {
+    steps.insert(steps.end(), {"remove " + Link(i), "remove " + Name(i)});
+  }
+  steps.push_back("put new 0");
+  RunAll(KnownChanges(tree_, steps));
+}
+
 // Room may be missing in the folder that gets the name, or in the file's record, also when the name
 // is another file's. With enough free clusters each change succeeds.
 TEST_F(FullNtfsVolume, KeepsAllNamesWhenItRefusesAnyPartOfAChange) {
