@@ -132,14 +132,20 @@ TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
 TEST(NtfsWithoutRoom, KeepIndexBlocksInOnePiece) {
   std::vector<std::string> steps{"mkdir many"};
   for (int i = 0; i < 200; ++i) steps.push_back("put " + std::to_string(i) + " 2000");
-  for (int i = 0; i < 200; i += 2) steps.push_back("remove " + std::to_string(i));
+  const size_t full = steps.size();
+  // What is free then is too short for them, and the rest still waits to become free.
+  for (int i = 0; i < 100; i += 2) steps.push_back("remove " + std::to_string(i));
   steps.push_back("flush");
+  for (int i = 100; i < 200; ++i) steps.push_back("remove " + std::to_string(i));
   for (int i = 0; i < 200; ++i) steps.push_back("put many/a-long-name-" + std::to_string(i) + " 0");
   const KnownChanges changes({}, steps);
   NtfsVolume volume("make 4M -c 512");
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
-    for (size_t i = 0; i < steps.size(); ++i) ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+    for (size_t i = 0; i < steps.size(); ++i) {
+      if (i == full) FillUp(*root);
+      ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+    }
   }
   const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
       &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
