@@ -10,6 +10,12 @@ constexpr Common::SourceFile kHere{"core/file/filesys/framework/space_to_free"};
 
 }  // namespace
 
+uint64_t SpaceToFree::Count() const {
+  uint64_t count = 0;
+  for (const auto& [first, end] : runs_) count += end - first;
+  return count;
+}
+
 bool SpaceToFree::HasAny(uint64_t first, uint64_t count) const {
   const auto next = runs_.lower_bound(first);
   return (next != runs_.end() && next->first - first < count) ||

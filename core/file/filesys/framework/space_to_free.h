@@ -7,6 +7,7 @@
 class SpaceToFree {
  public:
   bool IsEmpty() const { return runs_.empty(); }
+  uint64_t Count() const;
   bool HasAny(uint64_t first, uint64_t count) const;  // of them
   // Raises "The file is corrupted." before any change when one of them is in it already.
   void Add(uint64_t first, uint64_t count);

@@ -129,6 +129,7 @@ class VolumeBlocks : public FileSystemBufferHolder {
   void FreeLater(uint32_t kind, uint64_t first, uint64_t count = 1);
   // Whether some of it waits for that.
   bool IsFreedLater(uint32_t kind, uint64_t first, uint64_t count = 1) const;
+  uint64_t CountFreedLater(uint32_t kind) const;
 
   // --- The way of changes to the disk
 

@@ -170,6 +170,11 @@ bool VolumeBlocks::IsFreedLater(uint32_t kind, uint64_t first, uint64_t count) c
   return waiting != freed_later_.end() && waiting->second.HasAny(first, count);
 }
 
+uint64_t VolumeBlocks::CountFreedLater(uint32_t kind) const {
+  const auto waiting = freed_later_.find(kind);
+  return waiting == freed_later_.end() ? 0 : waiting->second.Count();
+}
+
 void VolumeBlocks::Free(uint32_t, uint64_t, uint64_t) {
   throw Common::Error(kHere.At(), Common::kNotSupported);
 }

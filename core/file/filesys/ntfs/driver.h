@@ -89,6 +89,9 @@ class NTFSDriver : public FileSystemDriverWindows {
   void MakeChange(const BaseFileRecord& file, const std::function<void(Placement&)>& change);
   // Makes a file without attributes. It ends with its last holder unless it gets a name.
   FileRecordRef CreateFileRecord();
+  // Makes records free if at least so many wait for that. False within a change, where nothing may
+  // be flushed.
+  bool FreeRecords(uint64_t least);
   // Returns the directory that a name tells as its parent, as the cache keeps it.
   boost::intrusive_ptr<NTFSDirectory> OpenParent(uint64_t reference);
   // Return the lists of files that have an object id or reparse data, or null when the volume has

@@ -132,6 +132,10 @@ FileRecordRef NTFSDriver::CreateFileRecord() {
   }
 }
 
+bool NTFSDriver::FreeRecords(uint64_t least) {
+  return !placement_ && CountFreedLater(kFreedRecords) >= least && FreeSpace();
+}
+
 boost::intrusive_ptr<NTFSDirectory> NTFSDriver::OpenParent(uint64_t reference) {
   const uint64_t id = (reference & kRecordNumber) == kRootRecord ? 0 : reference;
   return static_cast<NTFSDirectory*>(OpenCachedDirectory(id));

@@ -100,7 +100,7 @@ void FileLayout::SetFileNames(const std::vector<std::vector<uint8_t>>& names) {
 }
 
 // A power cut would tear records and index blocks that lie in several pieces. Only index blocks may
-// do so where nothing else is free: they rarely change where they lie.
+// do so where nothing else is free, nor waits to become free: they rarely change where they lie.
 std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least, uint32_t block_size) {
   const auto count_all = [](const std::vector<Run>& runs) {
     uint64_t sum = 0;
@@ -109,7 +109,9 @@ std::vector<Run> FileLayout::TakeClusters(uint64_t count, uint64_t least, uint32
   };
   const uint64_t piece = driver_.ClustersOf(IsMft() ? driver_.RecordSize() : block_size);
   std::vector<Run> runs = driver_.FindClusters(count, piece);
-  if (count_all(runs) < least && piece > 1 && !IsMft()) runs = driver_.FindClusters(count, 1);
+  const bool may_be_torn =
+      piece > 1 && !IsMft() && !driver_.IsFreedLater(kFreedClusters, 0, driver_.ClusterCount());
+  if (count_all(runs) < least && may_be_torn) runs = driver_.FindClusters(count, 1);
   if (count_all(runs) < least) throw Common::Error(kHere.At(), Common::kDiskFull);
   taken_.insert(taken_.end(), runs.begin(), runs.end());
   driver_.TakeClusters(runs);

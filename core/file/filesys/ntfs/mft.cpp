@@ -111,9 +111,15 @@ std::optional<uint64_t> Mft::FindFree() {
 
 uint64_t Mft::NeedFree() {
   std::optional<uint64_t> number = FindFree();
+  // Else files that are made and removed in turns would make the table grow for good.
+  if (!number && driver_.FreeRecords(kGrowth)) number = FindFree();
   if (!number) {
-    Grow();
-    number = FindFree();
+    try {
+      Grow();
+    } catch (const Common::Error& error) {
+      if (error.Code() != Common::kDiskFull.code) throw;
+    }
+    number = FindFree();  // on a full disk perhaps one that was waiting to become free
   }
   if (!number) throw Common::Error(kHere.At(), Common::kDiskFull);
   return *number;

@@ -201,6 +201,24 @@ TEST(NtfsChanges, StoreSecurityDescriptorsWholeOrNotAtAll) {
   EXPECT_NO_THROW(RunNtfsTools("cat >v.img; check", volume.disk.bytes));
 }
 
+// Their records serve the next ones, so that the table doesn't grow with each.
+TEST(NtfsChanges, MakeAndRemoveAnyNumberOfFiles) {
+  NtfsVolume volume("make 8M -c 4096");
+  const std::unique_ptr<rio_dir> root = volume.Mount();
+  const auto free_space = [&] {
+    uint64_t total, free, available;
+    root->GetDriveSize(&total, &free, &available);
+    return free;
+  };
+  const uint64_t before = free_space();
+  for (int i = 0; i < 1000; ++i) {
+    std::unique_ptr<rio_file>(root->Create(u"file", false));
+    root->Remove(u"file");
+    ASSERT_EQ(root->TakeError().Code(), 0u) << i;
+  }
+  EXPECT_GT(free_space(), before - 300'000);
+}
+
 // It reads on to its end, and is gone when it's closed.
 TEST(NtfsChanges, FreeARemovedFileWhenItIsClosed) {
   NtfsVolume volume("make 6M -c 4096");

@@ -132,14 +132,20 @@ TEST(NtfsWithoutRoom, FindRoomForFilesWhenAllRecordsAreUsed) {
 TEST(NtfsWithoutRoom, KeepIndexBlocksInOnePiece) {
   std::vector<std::string> steps{"mkdir many"};
   for (int i = 0; i < 200; ++i) steps.push_back("put " + std::to_string(i) + " 2000");
-  for (int i = 0; i < 200; i += 2) steps.push_back("remove " + std::to_string(i));
+  const size_t full = steps.size();
+  // What is free then is too short for them, and the rest still waits to become free.
+  for (int i = 0; i < 100; i += 2) steps.push_back("remove " + std::to_string(i));
   steps.push_back("flush");
+  for (int i = 100; i < 200; ++i) steps.push_back("remove " + std::to_string(i));
   for (int i = 0; i < 200; ++i) steps.push_back("put many/a-long-name-" + std::to_string(i) + " 0");
   const KnownChanges changes({}, steps);
   NtfsVolume volume("make 4M -c 512");
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
-    for (size_t i = 0; i < steps.size(); ++i) ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+    for (size_t i = 0; i < steps.size(); ++i) {
+      if (i == full) FillUp(*root);
+      ASSERT_EQ(changes.Run(*root, i), 0u) << steps[i];
+    }
   }
   const boost::intrusive_ptr driver(new ntfs::NTFSDriver(
       &volume.disk, 0, volume.disk.GetLastBlock() + 1, 0, nullptr, nullptr, 0));
@@ -258,6 +264,17 @@ class FullNtfsVolume : public testing::Test {
   Simulated::KnownTree tree_;
   uint32_t filled_ = 0;
 };
+
+// They wait to become free, and the table has no room to grow.
+TEST_F(FullNtfsVolume, GivesTheRecordsOfRemovedFilesToNewOnes) {
+  Fill({});
+  std::vector<std::string> steps;
+  for (int i = kFirst; i < kFirst + 2; ++i) {
+    steps.insert(steps.end(), {"remove " + Link(i), "remove " + Name(i)});
+  }
+  steps.push_back("put new 0");
+  RunAll(KnownChanges(tree_, steps));
+}
 
 // Room may be missing in the folder that gets the name, or in the file's record, also when the name
 // is another file's. With enough free clusters each change succeeds.
