@@ -36,17 +36,31 @@ const NameValue* FindPartner(const std::vector<NameValue>& names, const NameValu
   return found == names.end() ? nullptr : &*found;
 }
 
-// Finds what goes together when a directory loses an entry: the file's name that the entry shows,
-// and its partner if it has one.
-std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) {
-  const auto own = std::ranges::find_if(names, [&](const NameValue& other) {
+// Finds the file's name that an entry shows.
+auto FindName(const std::vector<NameValue>& names, Bytes key) {
+  return std::ranges::find_if(names, [&](const NameValue& other) {
     return NameOf(other).parent == NameOf(key).parent &&
            LettersOf(NameOf(other)) == LettersOf(NameOf(key));
   });
+}
+
+// Finds what goes together when a directory loses an entry: the file's name that the entry shows,
+// and its partner if it has one.
+std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) {
+  const auto own = FindName(names, key);
   Require(own != names.end(), kHere.At());
   std::vector<NameValue> link{*own};
   if (const NameValue* partner = FindPartner(names, *own)) link.push_back(*partner);
   return link;
+}
+
+// After a power cut a directory may show a name that the file's record lacks. It's added, and the
+// others stay: any of them may lead to the contents, too, which then don't go with this one.
+void AddMissingName(BaseFileRecord& file, Bytes key) {
+  std::vector<NameValue> names = file.FileNames();
+  if (FindName(names, key) != names.end()) return;
+  names.emplace_back(key.begin(), key.end());
+  file.SetFileNames(names);
 }
 
 }  // namespace
@@ -71,6 +85,9 @@ ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
   if ((entry.file_reference & kRecordNumber) < kFirstUserRecord ||
       (BelongsToSystem(entry) && driver_.ProtectsSystemFiles())) {
     throw Common::Error(kHere.At(), Common::kFileNotFound);
+  }
+  if (!IsDirectory(entry)) {
+    AddMissingName(*driver_.OpenFileRecord(entry.file_reference), Tree().Key(position));
   }
   return position;
 }
@@ -177,6 +194,7 @@ void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
                          const std::u16string& new_name, bool replaces) {
   target.CheckNewName(new_name);
   const ITreeT::Position position = FindForChange(name);
+  const ITreeT::Position taken = replaces ? target.FindForChange(new_name) : ITreeT::Position();
   const bool leaves = &target != this;
   if (leaves) driver_.BeginMove(Record());
   const Bytes key = Tree().Key(position);
@@ -186,7 +204,6 @@ void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
   header.parent = target.GetFileReference();
   header.name_space = kPosixName;
   if (replaces) {
-    const ITreeT::Position taken = target.FindForChange(new_name);
     const FileRecordRef owner = driver_.OpenFileRecord(target.Tree().Entry(taken).file_reference);
     change.TakeOver(target.Tree(), MakeName(header, new_name), owner,
                     FindLink(owner->FileNames(), target.Tree().Key(taken)));

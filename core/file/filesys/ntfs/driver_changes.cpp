@@ -44,6 +44,7 @@ void NTFSDriver::PrepareToWrite() {
   if (!journal.IsDone()) throw Common::Error(kHere.At(), Common::kReadOnly);
   // A disk that can't be written shall say so before anything has changed in memory.
   TestWriting();
+  mft_->RenewMirror();
   if (!marked_dirty_) marked_dirty_ = !(SetVolumeFlags(0, kVolumeIsDirty) & kVolumeIsDirty);
   FlushBuffers();
   journal.Reset();

@@ -93,6 +93,23 @@ void Mft::Write(uint64_t number, RecordBytes& record) {
   write.Write();
 }
 
+// What can't be read stays as it is: of a torn record, the copy may be all that's left.
+void Mft::RenewMirror() {
+  OpenForChanges();
+  const uint64_t count = std::min(mirror_->Size(), data_->Size()) / record_size_;
+  for (uint64_t number = 0; number < count; ++number) {
+    try {
+      Read(number);
+      RecordBytes record(record_size_);
+      RecordBytes copy(record_size_);
+      data_->Read(number * record_size_, record_size_, record.data());
+      mirror_->Read(number * record_size_, record_size_, copy.data());
+      if (copy != record) mirror_->Write(number * record_size_, record, kWriteTableCopy);
+    } catch (const Common::Error&) {
+    }
+  }
+}
+
 void Mft::WriteLast(uint64_t number) {
   for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
     data_->GetPiece(number * record_size_ + offset).Change(kWriteLastRecord);

@@ -22,6 +22,9 @@ class Mft {
   // Adds a record to a write, and gives it the update sequence number that it's stored with.
   void Add(JointWrite& write, uint64_t number, RecordBytes& record);
   void Write(uint64_t number, RecordBytes& record);
+  // Makes the copy of the first records equal to them. Other systems refuse the volume where a
+  // power cut has come between the two.
+  void RenewMirror();
   // Takes a free record. Returns its number, and an image without attributes that isn't written
   // yet. Records that continue the table's own one must be readable without them: `first_own` is
   // the first.

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/power_cuts.h"
+
+namespace {
+
+// Others refuse a volume on which the first records and their copy differ. A cut between the two
+// leaves it so, and the next change must end that.
+TEST(NtfsPowerCuts, LeaveNoOldCopyOfTheFirstRecordsBehindTheNextChange) {
+  const auto change = [](NtfsVolume& volume, const char16_t* name) {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    root->CreateDir(name);
+    EXPECT_EQ(root->TakeError().Code(), 0u);
+  };
+  Simulated::CutPower(
+      NtfsVolume("make 4M -c 4096"), [&](NtfsVolume& volume) { change(volume, u"new"); },
+      [&](NtfsVolume& volume, const std::string& when) {
+        change(volume, u"other");
+        EXPECT_NO_THROW(
+            RunNtfsTools("cat >v.img; ntfsinfo -f -m v.img >log 2>&1 || fail", volume.disk.bytes))
+            << when;
+      });
+}
+
+// A cut may leave a folder with a file's new name, and the file's record with the old one.
+TEST(NtfsPowerCuts, LeaveFilesWhoseNamesCanChange) {
+  const auto put = [](rio_dir& root, const char16_t* name, const char* text) {
+    std::unique_ptr<rio_file>(root.Create(name, false))->Write(text, 3);
+  };
+  const std::function<void(rio_dir&)> kChanges[] = {
+      [](rio_dir& root) { root.Remove(u"file"); },
+      [](rio_dir& root) { root.Rename(u"file", u"other"); },
+      [&](rio_dir& root) {
+        put(root, u"newer", "333");
+        root.Rename(u"newer", u"file");
+      }};
+  // The records of folder and file don't go to the disk at once when others lie between them.
+  NtfsVolume start("make 4M -c 4096; mkdir tree; touch $(seq -f tree/%g 99); fill");
+  {
+    const std::unique_ptr<rio_dir> root = start.Mount();
+    root->CreateDir(u"dir");
+    put(*root, u"file", "111");
+    put(*root, u"new", "222");
+    root->CreateHardLink(u"dir/link", u"new");
+  }
+  Simulated::CutPower(
+      start, [](NtfsVolume& volume) { volume.Mount()->Rename(u"new", u"file"); },
+      [&](const NtfsVolume& cut, const std::string& when) {
+        for (const auto& change : kChanges) {
+          NtfsVolume volume = cut;
+          std::unique_ptr<rio_dir> root = volume.Mount();
+          change(*root);
+          EXPECT_EQ(root->TakeError().Code(), 0u) << when;
+          root.reset();
+          root = volume.Mount();
+          std::string text(3, 0);
+          const std::unique_ptr<rio_file> link(root->Open(updating{}, u"dir/link", false));
+          ASSERT_TRUE(link) << when;
+          link->Read(text.data(), 3);
+          EXPECT_EQ(text, "222") << when;
+        }
+      });
+}
+
+}  // namespace
