@@ -23,7 +23,7 @@ void AllocationGuard::NewHandlerImpl() {
 }
 
 void ReservedMemoryGuard::SetAside() {
-  if (!reserved && std::get_new_handler() != GiveBack) reserved.reset(new char[kReservedBytes]);
+  if (!reserved && !IsInUse()) reserved.reset(new char[kReservedBytes]);
 }
 
 std::new_handler ReservedMemoryGuard::Prepare() {

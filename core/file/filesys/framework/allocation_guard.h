@@ -22,6 +22,8 @@ class ReservedMemoryGuard : Common::AllocationGuard {
 
   // Sets the memory aside ahead of the change, before anything is taken for it.
   static void SetAside();
+  // Whether such a change is under way.
+  static bool IsInUse() { return std::get_new_handler() == GiveBack; }
 
  private:
   static std::new_handler Prepare();

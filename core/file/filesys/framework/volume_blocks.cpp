@@ -1,6 +1,7 @@
 #include "core/file/filesys/framework/volume_blocks.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "core/common/file_errors.h"
@@ -40,6 +41,13 @@ void VolumeBlocks::CheckRange(uint64_t block, uint64_t count) const {
   }
 }
 
+void VolumeBlocks::ReadFromDisk(void* to, uint64_t block, uint64_t count,
+                                const Common::ErrorLocation& at) const {
+  assert(!ReservedMemoryGuard::IsInUse() && "read and hold it before Complete");
+  const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_ + block, to, count);
+  if (error.Code() != 0) throw Common::Error(at, Common::kReadFailed, error);
+}
+
 VolumeBlocks::BufferRef VolumeBlocks::GetBuffer(uint64_t block, uint64_t count, bool no_read) {
   CheckRange(block, count);
   if (BufferRef found = FindBuffer(block)) {
@@ -48,12 +56,7 @@ VolumeBlocks::BufferRef VolumeBlocks::GetBuffer(uint64_t block, uint64_t count, 
   }
   if (count > UINT32_MAX) AllocationGuard::NewHandlerImpl();  // so that the product fits
   BufferPtr buffer = NewBuffer(count * BlockSize(), BlockSize());
-  if (!no_read) {
-    const Common::Error error =
-        ReadDisk().IoOp(Fdisk::kRead, partition_start_ + block, buffer->data, count);
-    if (error.Code() != 0)
-      throw Common::Error(kFileSystemSource.Stored(435), Common::kReadFailed, error);
-  }
+  if (!no_read) ReadFromDisk(buffer->data, block, count, kFileSystemSource.Stored(435));
   buffer->is_new = no_read;
   return InsertBuffer(std::move(buffer), block, uint32_t(count));
 }
@@ -121,10 +124,7 @@ void VolumeBlocks::ReadNoCacheAligned(uint8_t* to, uint64_t block, uint64_t coun
       memcpy(to, cached.Data() + skipped * BlockSize(), moved * BlockSize());
     } else {
       moved = UncachedCount(block, count);
-      const Common::Error error =
-          ReadDisk().IoOp(Fdisk::kRead, partition_start_ + block, to, moved);
-      if (error.Code() != 0)
-        throw Common::Error(kFileSystemSource.Stored(521), Common::kReadFailed, error);
+      ReadFromDisk(to, block, moved, kFileSystemSource.Stored(521));
     }
     to += moved * BlockSize();
     block += moved;

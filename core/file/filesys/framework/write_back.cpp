@@ -47,8 +47,7 @@ void VolumeBlocks::PrepareToWrite() {
 void VolumeBlocks::TestWriting() {
   if (writing_tested_) return;
   const BufferPtr copy = NewBuffer(BlockSize(), BlockSize());
-  const Common::Error error = ReadDisk().IoOp(Fdisk::kRead, partition_start_, copy->data, 1);
-  if (error.Code() != 0) throw Common::Error(kHere.At(), Common::kReadFailed, error);
+  ReadFromDisk(copy->data, 0, 1, kHere.At());
   WriteToDisk(copy->data, 0, 1, kFileSystemSource.Stored(450, "PrepareToWriteBuffer"));
   writing_tested_ = true;
 }

@@ -217,6 +217,11 @@ TEST_F(BlockCache, LetsAChangeCompleteWhenMemoryRunsOut) {
   });
 }
 
+// A failing read would leave half of the change.
+TEST_F(BlockCache, ReadsNothingWhileAChangeCompletes) {
+  EXPECT_DEATH(driver.Complete([&] { driver.GetBuffer(5, 1); }), "before Complete");
+}
+
 // The volume frees what it's told to, and notes it in block 0.
 struct FreeingDriver : Driver {
   using Driver::Driver;
