@@ -22,8 +22,8 @@ class NodeFile : public SpecialFile {
   // than the volume header has room for.
   void FlushNewNodes();
   void Flush();
-  // Makes a node free that the disk names no more.
-  void FreeUnusedNode(uint32_t index);
+  // Makes nodes free that the disk names no more: all of them or, when memory runs out, none.
+  void FreeUnusedNodes(uint32_t first, uint32_t count);
 
  protected:
   // Reads no node but the header node.
@@ -60,6 +60,7 @@ class NodeFile : public SpecialFile {
   void FlushNodes(IsWanted&& is_wanted);
 
   uint32_t TakeFreeNode();
+  void MakeNodes(uint32_t first, uint32_t count);
   bool SetInBTreeMap(uint32_t index, bool used);
   void AddMapNode(uint32_t first);
   void AllocateNewUnusedNodesBunch();
