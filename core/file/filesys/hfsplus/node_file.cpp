@@ -93,6 +93,14 @@ void NodeFile::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
   if (node.change != NodeBlock::kNew) node.change = change;
 }
 
+std::vector<NodeRef> NodeFile::ChangedNodes() const {
+  std::vector<NodeRef> changed;
+  for (const auto& [index, node] : nodes_) {
+    if (node->change != NodeBlock::kNone) changed.emplace_back(node.get());
+  }
+  return changed;
+}
+
 void NodeFile::MarkWritten(NodeBlock& node) {
   node.change = NodeBlock::kNone;
   --changed_nodes_;

@@ -46,6 +46,8 @@ class NodeFile : public SpecialFile {
   void ReserveNodes(uint32_t nodes);
   // Takes an empty node, which must have been reserved.
   NodeRef AddNode(NodeKind kind, uint32_t height);
+  // Returns the changed nodes. While the caller holds them, they stay in memory after a flush too.
+  std::vector<NodeRef> ChangedNodes() const;
   // Gives back a node. It stays on the disk as it is until nothing there leads to it.
   void FreeNode(NodeBlock& node);
   // Reads the map of used nodes. From then on, nothing of the above needs the disk but to grow.
