@@ -81,10 +81,12 @@ RecordPosition BTree::GetNextAfterCut(const RecordPosition& position, RecordPosi
 
 // Raises "The file is corrupted." unless the keys of the record's leaf ascend.
 void BTree::CheckOrder(const RecordPosition& position) {
-  for (uint32_t i = 1; position && i < position.node->NumRecords(); ++i) {
+  if (!position || position.node->is_in_order) return;
+  for (uint32_t i = 1; i < position.node->NumRecords(); ++i) {
     Require(CompareKeys(position.node->RecordKey(i - 1), position.node->RecordKey(i)) < 0,
             kHere.At());
   }
+  position.node->is_in_order = true;
 }
 
 // Finds the first record behind this one in the leaves behind its own. Even if these lead in a

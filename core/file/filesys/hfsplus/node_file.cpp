@@ -91,6 +91,7 @@ void NodeFile::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     ++changed_nodes_;
   }
   if (node.change != NodeBlock::kNew) node.change = change;
+  node.is_in_order = false;
 }
 
 std::vector<NodeRef> NodeFile::ChangedNodes() const {
