@@ -94,7 +94,7 @@ void NodeFile::FreeUnusedNodes(uint32_t first, uint32_t count) {
     NodeBlock& node = *nodes_[index];
     memset(node.Data(), 0, node.Size());
     MarkChanged(node, NodeBlock::kNew);
-    Require(SetInBTreeMap(index, false), kHere.At());
+    SetInBTreeMap(index, false);  // a damaged map may call it free already
   }
   next_free_node_ = std::min(next_free_node_, first);
 }
