@@ -116,9 +116,20 @@ BTree::Keys AttributesFile::KeysForFileId(uint32_t file_id) {
                   [&](Bytes key) { return StartOf<AttributeKey>(key).file_id == file_id; });
 }
 
+// Returns the blocks of those among these attributes that have a fork.
+ExtentsArray AttributesFile::BlocksOf(const Keys& keys) {
+  ExtentsArray blocks;
+  for (const auto& key : keys) {
+    const RecordPosition position = FindRecord(key);
+    if (position.As<big_uint32_t>() == kForkAttribute) blocks.Add(GetAttributeExtents(position));
+  }
+  return blocks;
+}
+
 std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
   Keys keys;
   for (const uint32_t id : file_ids) std::ranges::move(KeysForFileId(id), std::back_inserter(keys));
+  driver_.CheckInUse(BlocksOf(keys));
   std::vector<RecordChange> removals;
   for (const auto& key : keys) removals.push_back({key});
   if (!removals.empty()) Reserve(removals);
@@ -127,11 +138,7 @@ std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32
 
 void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {
   const auto keys = KeysForFileId(file_id);
-  ExtentsArray blocks;
-  for (const auto& key : keys) {
-    const RecordPosition position = FindRecord(key);
-    if (position.As<big_uint32_t>() == kForkAttribute) blocks.Add(GetAttributeExtents(position));
-  }
+  const ExtentsArray blocks = BlocksOf(keys);
   for (const auto& key : keys) DeleteRecord(key);
   driver_.FreeBlocksLater(blocks);
 }

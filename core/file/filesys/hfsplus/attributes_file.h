@@ -41,6 +41,7 @@ class AttributesFile : public BTree {
   bool IsKeyValid(Bytes key) const override;
 
   Keys KeysForFileId(uint32_t file_id);
+  ExtentsArray BlocksOf(const Keys& keys);
   std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name,
                                     const std::vector<RecordChange>& records);
 };

@@ -58,7 +58,10 @@ RecordPosition BTree::FindRecord(Bytes key) {
 
 RecordPosition BTree::GetNextFor(const RecordPosition& position) {
   RecordPosition next;
-  if (position.index + 1 < position.node->NumRecords()) next = {position.node, position.index + 1};
+  if (position.index + 1 < position.node->NumRecords()) {
+    next = position;
+    ++next.index;
+  }
   if (driver_.WasCutOff()) return GetNextAfterCut(position, next);
   return next ? next : FirstInOtherLeaves(position);
 }
@@ -78,21 +81,23 @@ RecordPosition BTree::GetNextAfterCut(const RecordPosition& position, RecordPosi
 
 // Raises "The file is corrupted." unless the keys of the record's leaf ascend.
 void BTree::CheckOrder(const RecordPosition& position) {
-  for (uint32_t i = 1; position && i < position.node->NumRecords(); ++i) {
+  if (!position || position.node->is_in_order) return;
+  for (uint32_t i = 1; i < position.node->NumRecords(); ++i) {
     Require(CompareKeys(position.node->RecordKey(i - 1), position.node->RecordKey(i)) < 0,
             kHere.At());
   }
+  position.node->is_in_order = true;
 }
 
-// Finds the first record behind this one in the leaves behind its own. Its key is always greater,
-// so that a walk ends even if the leaves lead in a circle.
+// Finds the first record behind this one in the leaves behind its own. Even if these lead in a
+// circle, a walk ends: it can't pass more of them than there are nodes.
 RecordPosition BTree::FirstInOtherLeaves(const RecordPosition& position) {
   NodeRef node = position.node;
-  for (uint32_t passed = 0; node->Descriptor().next != 0;) {
+  for (uint32_t passed = position.passed_leaves; node->Descriptor().next != 0;) {
     Require(++passed < Header().total_nodes, kHere.At());
     node = Node(node->Descriptor().next, 1);
     const uint32_t index = FirstRecord(*node, position.Key(), true);
-    if (index < node->NumRecords()) return {node, index};
+    if (index < node->NumRecords()) return {node, index, passed};
   }
   return {};
 }

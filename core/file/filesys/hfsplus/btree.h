@@ -15,6 +15,7 @@ namespace hfsplus {
 struct RecordPosition {
   NodeRef node;
   uint32_t index = 0;
+  uint32_t passed_leaves = 0;  // on the way to here, since the search that found the first record
 
   explicit operator bool() const { return bool(node); }
   Bytes Key() const { return node->RecordKey(index); }

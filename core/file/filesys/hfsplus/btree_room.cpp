@@ -72,13 +72,16 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
   // A node without room for all that comes can be split for each of these records. In the level
   // above, each new node gets a record, and a node that loses its first key gets another one.
   uint32_t nodes = 0;
+  uint32_t levels = depth;
   for (uint32_t height = 0; height < depth; ++height) {
     std::map<uint32_t, NodeChange> above;
     for (const auto& [index, change] : level) {
       const NodeBlock& node = *paths[change.path][height];
       const uint32_t splits = node.HasRoomFor(change.growth) ? 0 : change.longer;
       const bool is_root = height + 1 == depth;
-      nodes += splits + (is_root && splits);
+      const bool adds_level = is_root && splits;
+      nodes += splits + adds_level;
+      levels += adds_level;
       if (is_root || !(splits || change.has_first)) continue;
 
       // The first key of a new node can be any, and else only one from the node's beginning.
@@ -99,7 +102,7 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
     }
     level = std::move(above);
   }
-  ReserveNodes(nodes + (more_records > 0 ? depth * kNodesLeftPerLevel : 0));
+  ReserveNodes(nodes + (more_records > 0 ? levels * kNodesLeftPerLevel : 0));
 }
 
 }  // namespace hfsplus

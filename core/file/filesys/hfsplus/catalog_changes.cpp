@@ -83,10 +83,12 @@ CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
 // Makes changes that the disk must get one after the other, since a power cut can come in between.
 // When the disk refuses a step, this and those before it are taken back.
 void CatalogFile::MakeInOrder(const std::vector<Step>& steps) {
+  std::vector<NodeRef> held;  // what the steps have added, since the next ones may need it
   for (auto step = steps.begin();;) {
     driver_.Complete(step->change);
     if (++step == steps.end()) return;
     try {
+      std::ranges::move(ChangedNodes(), std::back_inserter(held));
       driver_.FlushBuffers();
     } catch (...) {
       driver_.Complete([&] {

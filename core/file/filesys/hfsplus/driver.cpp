@@ -42,9 +42,14 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   disk_blocks_per_block_ = header.block_size / BlockSize();
   bool is_journaled = false;
   if (header.attributes & kJournaled) {
-    journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
-    is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
-    if (!is_journaled) replay_items_.Clear();
+    try {
+      journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
+      is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
+      if (!is_journaled) replay_items_.Clear();
+    } catch (const NoJournal&) {
+      // Systems that don't know the journal let its file be deleted.
+      if (IsFromJournalKeeper(header)) throw;
+    }
   }
 
   header_ = std::make_unique<HFSPlusVolumeHeader>(*this, false);

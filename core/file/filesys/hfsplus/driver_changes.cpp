@@ -163,9 +163,7 @@ void HFSPlusDriver::FreeBlocksLater(const ExtentsArray& blocks) {
 
 void HFSPlusDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {
   for (NodeFile* tree : Trees()) {
-    if (tree->Id() != kind) continue;
-    for (uint64_t i = 0; i < count; ++i) tree->FreeUnusedNode(uint32_t(first + i));
-    return;
+    if (tree->Id() == kind) return tree->FreeUnusedNodes(uint32_t(first), uint32_t(count));
   }
   ExtentsArray blocks;
   blocks.Add({uint32_t(first), uint32_t(count)});

@@ -84,11 +84,14 @@ void HFSPlusJournal::ReadInfo(const VolumeHeader& header) {
   Require(header.journal_info_block < header.total_blocks, kHere.At());
   info_place_ = uint64_t(header.journal_info_block) * header.block_size;
   driver_.ReadBytes(&info_, info_place_, sizeof(info_), driver_.DiskBlocksPerBlock(), 0);
+  const uint64_t volume_size = uint64_t(header.total_blocks) * header.block_size;
+  const auto is_outside = [&](uint64_t bytes) {
+    return bytes < header.block_size || bytes >= volume_size;
+  };
+  if (is_outside(info_.offset) && is_outside(info_.size)) throw NoJournal(kHere.At());
   if (info_.flags & kJournalOnOtherDevice) throw Common::Error(kHere.At(), Common::kNotSupported);
   Require(info_.flags & kJournalInVolume, kHere.At());
-
-  const uint64_t volume_size = uint64_t(header.total_blocks) * header.block_size;
-  Require(info_.offset >= header.block_size && info_.offset < volume_size, kHere.At());
+  Require(!is_outside(info_.offset), kHere.At());
   Require(info_.size <= kLargestJournal && info_.size < volume_size - info_.offset, kHere.At());
   if (info_.size < kSmallestJournal) throw Common::Error(kHere.At(), Common::kNotSupported);
 }
@@ -98,6 +101,9 @@ void HFSPlusJournal::ReadHeader() {
   // Older machines have left journals with the other byte order.
   if (header_.magic == __builtin_bswap32(kJournalMagic)) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
+  }
+  if (header_.magic != kJournalMagic && header_.endian != kJournalEndian) {
+    throw NoJournal(kHere.At());
   }
   Require(header_.magic == kJournalMagic && header_.endian == kJournalEndian, kHere.At());
   Require(header_.checksum == CalculateJournalChecksum(header_), kHere.At());

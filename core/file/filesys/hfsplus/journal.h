@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/format.h"
 #include "core/file/filesys/hfsplus/journal_format.h"
 #include "core/file/filesys/hfsplus/replay_items.h"
@@ -10,11 +11,19 @@ namespace hfsplus {
 
 class HFSPlusDriver;
 
+// Thrown when other data lie where the journal should be, and not just a damaged one, which may
+// hold changes.
+class NoJournal : public Common::Error {
+ public:
+  explicit NoJournal(const Common::ErrorLocation& at) : Error(at, Common::kFileCorrupted) {}
+};
+
 // The volume's journal. What it holds counts as written: it's read from the journal, and brought to
 // its own place before the volume's first change. The driver adds nothing to the journal.
 class HFSPlusJournal {
  public:
-  // Reads the transactions and notes in `items` what they changed. Writes nothing.
+  // Reads the transactions and notes in `items` what they changed. Writes nothing. Raises NoJournal
+  // before it notes anything.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
   // Notes in the journal that it holds nothing. Called after all that it held has reached its own

@@ -51,6 +51,7 @@ class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
   // How the node differs from what the disk has. Nothing on the disk leads to a new one.
   enum Change { kNone, kNew, kChanged };
   Change change = kNone;
+  bool is_in_order = false;  // whether the keys were found to ascend, and haven't changed since
 
  private:
   void SetOffset(uint32_t i, uint32_t offset);

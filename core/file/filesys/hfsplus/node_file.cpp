@@ -91,6 +91,15 @@ void NodeFile::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
     ++changed_nodes_;
   }
   if (node.change != NodeBlock::kNew) node.change = change;
+  node.is_in_order = false;
+}
+
+std::vector<NodeRef> NodeFile::ChangedNodes() const {
+  std::vector<NodeRef> changed;
+  for (const auto& [index, node] : nodes_) {
+    if (node->change != NodeBlock::kNone) changed.emplace_back(node.get());
+  }
+  return changed;
 }
 
 void NodeFile::MarkWritten(NodeBlock& node) {

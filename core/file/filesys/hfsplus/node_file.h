@@ -22,8 +22,8 @@ class NodeFile : public SpecialFile {
   // than the volume header has room for.
   void FlushNewNodes();
   void Flush();
-  // Makes a node free that the disk names no more.
-  void FreeUnusedNode(uint32_t index);
+  // Makes nodes free that the disk names no more: all of them or, when memory runs out, none.
+  void FreeUnusedNodes(uint32_t first, uint32_t count);
 
  protected:
   // Reads no node but the header node.
@@ -46,6 +46,8 @@ class NodeFile : public SpecialFile {
   void ReserveNodes(uint32_t nodes);
   // Takes an empty node, which must have been reserved.
   NodeRef AddNode(NodeKind kind, uint32_t height);
+  // Returns the changed nodes. While the caller holds them, they stay in memory after a flush too.
+  std::vector<NodeRef> ChangedNodes() const;
   // Gives back a node. It stays on the disk as it is until nothing there leads to it.
   void FreeNode(NodeBlock& node);
   // Reads the map of used nodes. From then on, nothing of the above needs the disk but to grow.
@@ -60,6 +62,7 @@ class NodeFile : public SpecialFile {
   void FlushNodes(IsWanted&& is_wanted);
 
   uint32_t TakeFreeNode();
+  void MakeNodes(uint32_t first, uint32_t count);
   bool SetInBTreeMap(uint32_t index, bool used);
   void AddMapNode(uint32_t first);
   void AllocateNewUnusedNodesBunch();

@@ -62,13 +62,24 @@ uint32_t NodeFile::TakeFreeNode() {
   throw Common::Error(kHere.At(), Common::kFileCorrupted);
 }
 
+// Brings these nodes into memory without their contents, which don't count any more. When there's
+// no memory for all of them, nothing changes.
+void NodeFile::MakeNodes(uint32_t first, uint32_t count) {
+  std::map<uint32_t, std::unique_ptr<NodeBlock>> made;
+  for (uint32_t index = first; index < first + count; ++index) {
+    if (nodes_.contains(index)) continue;
+    made.emplace(index, std::make_unique<NodeBlock>(index, header_node_->Size()));
+  }
+  nodes_.merge(made);
+}
+
 NodeRef NodeFile::AddNode(NodeKind kind, uint32_t height) {
   const uint32_t index = TakeFreeNode();
-  std::unique_ptr<NodeBlock>& node = nodes_[index];
-  if (!node) node = std::make_unique<NodeBlock>(index, header_node_->Size());
+  MakeNodes(index, 1);
+  const NodeRef node = nodes_[index].get();
   node->InitializeAs(kind, uint8_t(height));
   MarkChanged(*node, NodeBlock::kNew);
-  return node.get();
+  return node;
 }
 
 void NodeFile::FreeNode(NodeBlock& node) {
@@ -76,14 +87,16 @@ void NodeFile::FreeNode(NodeBlock& node) {
   driver_.FreeLater(Id(), node.Index());
 }
 
-void NodeFile::FreeUnusedNode(uint32_t index) {
+void NodeFile::FreeUnusedNodes(uint32_t first, uint32_t count) {
   LoadBTreeMap();
-  std::unique_ptr<NodeBlock>& node = nodes_[index];
-  if (!node) node = std::make_unique<NodeBlock>(index, header_node_->Size());
-  memset(node->Data(), 0, node->Size());
-  MarkChanged(*node, NodeBlock::kNew);
-  Require(SetInBTreeMap(index, false), kHere.At());
-  next_free_node_ = std::min(next_free_node_, index);
+  MakeNodes(first, count);
+  for (uint32_t index = first; index < first + count; ++index) {
+    NodeBlock& node = *nodes_[index];
+    memset(node.Data(), 0, node.Size());
+    MarkChanged(node, NodeBlock::kNew);
+    SetInBTreeMap(index, false);  // a damaged map may call it free already
+  }
+  next_free_node_ = std::min(next_free_node_, first);
 }
 
 void NodeFile::ReserveNodes(uint32_t nodes) {

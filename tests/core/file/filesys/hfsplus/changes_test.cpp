@@ -575,11 +575,7 @@ TEST(HFSPlusChanges, EmptyAFullVolume) {
 TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
   constexpr int kFiles = 200;
   HFSPlusVolume volume("4 nodes=24");
-  const auto tree = [&] {
-    const hfsplus::VolumeHeader& header = volume.Header();
-    const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
-    return volume.At<hfsplus::HeaderRecord>(catalog + sizeof(hfsplus::NodeDescriptor));
-  };
+  const hfsplus::HeaderRecord& tree = volume.CatalogHeader();
   const auto name = [](int i) { return WidenBytes(std::to_string(kFiles + i)); };
   int files = kFiles;
   {
@@ -594,7 +590,7 @@ TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
     }
     EXPECT_EQ(Code(*root), Common::kDiskFull.code);
   }
-  EXPECT_GE(tree().free_nodes, 2u * tree().tree_depth);
+  EXPECT_GE(tree.free_nodes, 2u * tree.tree_depth);
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
     uint32_t code = 0;
@@ -604,9 +600,24 @@ TEST(HFSPlusChanges, GiveNamesUpToTheLastFreeNode) {
     }
     EXPECT_EQ(code, Common::kDiskFull.code);
   }
-  EXPECT_LE(tree().free_nodes, 3u);
+  EXPECT_LE(tree.free_nodes, 3u);
   const std::string listing = volume.Listing();
   EXPECT_EQ(std::ranges::count(listing, '\n'), files + 1);
+}
+
+// The last name that has room needs a second level, which also wants free nodes.
+TEST(HFSPlusChanges, LeaveFreeNodesForANewLevel) {
+  HFSPlusVolume volume("2 nodes=7");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    const std::unique_ptr<rio_file> filler(root->Create(u"0", false));
+    filler->Write(std::string(2 << 20, 'x').data(), 2 << 20);
+    for (std::u16string name = u"1"; !root->HasError(); name += u'1') {
+      delete root->Create(name.c_str(), false);
+    }
+    EXPECT_EQ(Code(*root), Common::kDiskFull.code);
+  }
+  EXPECT_GE(volume.CatalogHeader().free_nodes, 2u * volume.CatalogHeader().tree_depth);
 }
 
 // The file that gets a link needs new ones for both names, and must keep its own until they're

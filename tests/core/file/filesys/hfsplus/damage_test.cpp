@@ -138,6 +138,33 @@ TEST(HFSPlusDamage, HidesNoFilesBehindAWrongName) {
   }
 }
 
+// The only leaf leads to itself, and a record in its middle seems to lie behind the last.
+TEST(HFSPlusDamage, EndsEachWalkInACircle) {
+  HFSPlusVolume volume("2 nodes=4");
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (const char16_t* name : {u"a", u"b", u"c", u"d", u"e", u"f", u"g", u"h"}) {
+      delete root->Create(name, false);
+    }
+  }
+  const hfsplus::VolumeHeader& header = volume.Header();
+  const size_t catalog = header.catalog_file.extents[0].start_block * header.block_size;
+  const hfsplus::HeaderRecord& tree = volume.CatalogHeader();
+  volume.At<hfsplus::NodeDescriptor>(catalog + tree.node_size).next = tree.root_node;
+  const auto key = hfsplus::MakeCatalogKey(hfsplus::kRootFolderId, u"h");
+  const size_t place = volume.disk.bytes.find(std::string(key.begin(), key.end()));
+  volume.At<hfsplus::CatalogKey>(place).parent_id = 1000;
+
+  const auto driver = volume.MountDriver();
+  const auto walk = [&] {
+    auto position = driver->Catalog().FindPositionByKey(hfsplus::MakeCatalogKey(0, u""));
+    for (int steps = 0; position && steps < 1000; ++steps) {
+      position = driver->Catalog().GetNextFor(position);
+    }
+  };
+  EXPECT_THROW(walk(), Common::Error);
+}
+
 TEST(HFSPlusDamage, KeepsAFileWhoseAttributeHasAWrongName) {
   HFSPlusVolume volume("2 compressed=1");
   uint32_t id = 0;

@@ -38,6 +38,12 @@ class HFSPlusVolume {
 
   hfsplus::VolumeHeader& Header() { return At<hfsplus::VolumeHeader>(1024); }
 
+  // What the catalog's first node says of the tree.
+  hfsplus::HeaderRecord& CatalogHeader() {
+    const size_t place = Header().catalog_file.extents[0].start_block * Header().block_size;
+    return At<hfsplus::HeaderRecord>(place + sizeof(hfsplus::NodeDescriptor));
+  }
+
   // What a reader of the format finds there. Throws when something is wrong, and prints it.
   std::string Listing() { return RunHFSPlusTools("$scripts/check_volume.py image", disk.bytes); }
 

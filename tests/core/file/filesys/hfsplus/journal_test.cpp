@@ -124,6 +124,25 @@ TEST(HFSPlusJournal, UndoesNothingThatOthersWroteSince) {
   EXPECT_EQ(volume.Listing(), "d linux\nd new\n");
 }
 
+// Linux shows the journal's files like others, so somebody may have deleted them.
+TEST(HFSPlusJournal, MayBeGone) {
+  const HFSPlusVolume sound("16 journal=8");
+  const auto mounts = [](HFSPlusVolume& volume, const char* writer) {
+    std::copy_n(writer, 4, volume.Header().last_mounted_version);
+    return volume.Mount() != nullptr;
+  };
+  HFSPlusVolume volume = sound;
+  for (const size_t place : {kJournal, volume.Header().journal_info_block * kBlock}) {
+    volume = sound;
+    volume.disk.bytes.replace(place, kBlock, kBlock, 'x');
+    EXPECT_TRUE(mounts(volume, "H+Lx")) << place;
+    EXPECT_FALSE(mounts(volume, "HFSJ")) << place;
+  }
+  volume = sound;
+  volume.At<JournalHeader>(kJournal).magic = 0;
+  EXPECT_FALSE(mounts(volume, "H+Lx")) << "it's only damaged, and may hold changes";
+}
+
 TEST(HFSPlusJournal, IsWalkedOnceAtMost) {
   const HFSPlusVolume empty("16 journal=8");
   const std::string& bytes = empty.disk.bytes;

@@ -81,13 +81,6 @@ struct Damage {
   uint32_t code;
 };
 
-// The first node of the catalog.
-hfsplus::HeaderRecord& CatalogHeader(HFSPlusVolume& volume) {
-  const hfsplus::VolumeHeader& header = volume.Header();
-  const uint64_t place = uint64_t(header.catalog_file.extents[0].start_block) * header.block_size;
-  return volume.At<hfsplus::HeaderRecord>(place + sizeof(hfsplus::NodeDescriptor));
-}
-
 TEST(HFSPlusVolumes, AreRefusedForAReason) {
   const Damage kDamages[] = {
       {"another signature", [](HFSPlusVolume& volume) { volume.Header().signature = 0x4244; }, 0},
@@ -100,10 +93,10 @@ TEST(HFSPlusVolumes, AreRefusedForAReason) {
        },
        Common::kFileCorrupted.code},
       {"more nodes than bytes",
-       [](HFSPlusVolume& volume) { CatalogHeader(volume).total_nodes = 0x7FFFFFFF; },
+       [](HFSPlusVolume& volume) { volume.CatalogHeader().total_nodes = 0x7FFFFFFF; },
        Common::kFileCorrupted.code},
       {"a node size that doesn't exist",
-       [](HFSPlusVolume& volume) { CatalogHeader(volume).node_size = 3000; },
+       [](HFSPlusVolume& volume) { volume.CatalogHeader().node_size = 3000; },
        Common::kFileCorrupted.code},
   };
   const HFSPlusVolume sound("2");

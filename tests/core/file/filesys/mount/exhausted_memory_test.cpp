@@ -78,10 +78,8 @@ class ExhaustedMemory : public Interruptions {
     }
     return {};
   }
-};
 
-TEST_P(ExhaustedMemory, CostsNothing) {
-  ForEachScenario(true, [&](const StartVolume& volume, const KnownChanges& changes) {
+  void TryAll(const StartVolume& volume, const KnownChanges& changes) {
     const size_t end = changes.Steps().size();
     for (const size_t nth : {1, 3, 9, 27, 81}) {
       ChangedDisk disk(volume.disk);
@@ -93,7 +91,26 @@ TEST_P(ExhaustedMemory, CostsNothing) {
                std::to_string(2 * nth) + " ...",
            faults);
     }
+  }
+};
+
+TEST_P(ExhaustedMemory, CostsNothing) {
+  ForEachScenario(true, [&](const StartVolume& volume, const KnownChanges& changes) {
+    TryAll(volume, changes);
   });
+}
+
+// So many names that the structures which hold them give up whole blocks at once.
+TEST_P(ExhaustedMemory, CostsNothingWhenManyFilesGo) {
+  std::vector<std::string> steps;
+  for (const char* step : {"put many/new-", "remove many/new-"}) {
+    for (int i = 0; i < 250; ++i) {
+      steps.push_back(step + std::to_string(i) + (*step == 'p' ? " 0" : ""));
+    }
+    steps.push_back("flush");
+  }
+  const StartVolume volume(GetParam(), true);
+  TryAll(volume, KnownChanges(volume.tree, steps));
 }
 
 INSTANTIATE_TEST_SUITE_P(, ExhaustedMemory, testing::Values(kFat16, kExt4, kNtfs4K, kHFSPlus512),
