@@ -102,7 +102,8 @@ TEST_P(ExhaustedMemory, CostsNothing) {
 
 // So many names that the structures which hold them give up whole blocks at once.
 TEST_P(ExhaustedMemory, CostsNothingWhenManyFilesGo) {
-  std::vector<std::string> steps;
+  // NTFS needs their room: what fails for want of memory takes records that free up later.
+  std::vector<std::string> steps{"remove kernel", "remove other"};
   for (const char* step : {"put many/new-", "remove many/new-"}) {
     for (int i = 0; i < 250; ++i) {
       steps.push_back(step + std::to_string(i) + (*step == 'p' ? " 0" : ""));
