@@ -46,6 +46,8 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
       journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
       is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
       if (!is_journaled) replay_items_.Clear();
+      // No data show whether a new journal is still there.
+      if (journal_->IsNew() && !IsFromJournalKeeper(header)) journal_.reset();
     } catch (const NoJournal&) {
       // Systems that don't know the journal let its file be deleted.
       if (IsFromJournalKeeper(header)) throw;

@@ -46,7 +46,7 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
     : driver_(driver) {
   ReadInfo(header);
   // A new journal holds nothing yet, not even a header.
-  if (info_.flags & kJournalNeedsInitialisation) return;
+  if (IsNew()) return;
   ReadHeader();
   Replay(items);
 }
@@ -54,7 +54,7 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
 // A new journal gets its header now. What the driver knows of the journal changes only when the
 // disk has changed: after a refused write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
-  const bool is_new = info_.flags & kJournalNeedsInitialisation;
+  const bool is_new = IsNew();
   JournalHeader header = header_;
   if (is_new) {
     header = {};

@@ -26,6 +26,9 @@ class HFSPlusJournal {
   // before it notes anything.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
+  // Whether it has no header yet.
+  bool IsNew() const { return info_.flags & kJournalNeedsInitialisation; }
+
   // Notes in the journal that it holds nothing. Called after all that it held has reached its own
   // place.
   void MarkEmpty();

@@ -141,6 +141,14 @@ TEST(HFSPlusJournal, MayBeGone) {
   volume = sound;
   volume.At<JournalHeader>(kJournal).magic = 0;
   EXPECT_FALSE(mounts(volume, "H+Lx")) << "it's only damaged, and may hold changes";
+
+  volume = sound;
+  volume.At<hfsplus::JournalInfoBlock>(volume.Header().journal_info_block * kBlock).flags = 5;
+  const std::string others(kBlock, 'x');
+  volume.disk.bytes.replace(kJournal, kBlock, others);
+  EXPECT_TRUE(mounts(volume, "H+Lx"));
+  volume.Mount()->CreateDir(u"new");
+  EXPECT_EQ(volume.disk.bytes.compare(kJournal, kBlock, others), 0) << "it had no header yet";
 }
 
 TEST(HFSPlusJournal, IsWalkedOnceAtMost) {
