@@ -148,7 +148,7 @@ constexpr Case kDamaged[] = {
     {"make -t ext2 -b 1024; echo sif victim flags 0x80000 | edit", kCorrupted},
 
     {SUMS, 0},
-    {SUMS "poke $(inode victim)+12 X", kCorrupted},  // change time
+    {SUMS "poke $(inode victim)+15 X", kCorrupted},  // the year of the change time
     {SUMS "poke $(block /)+1000 X", kCorrupted},     // behind the last name
 
     {INDEXED, 0},
