@@ -151,8 +151,8 @@ size_t FATDriver::FATDirectory::FindExactName(const std::u16string& name) const 
   });
 }
 
-// The same in any letter case. The exact spelling comes first, since other systems can store two
-// names that differ only in that.
+// Returns the entry that is shown with this name in any letter case, or kNone. The exact spelling
+// comes first, since other systems can store two names that differ only in that.
 size_t FATDriver::FATDirectory::FindShownName(const std::u16string& name) const {
   const size_t exact = FindExactName(name);
   if (exact != kNone) return exact;

@@ -48,7 +48,8 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // Reads the long name of the entry at this place. Returns how many entries before it hold the
   // name: 0 when it has none, or a damaged one.
   uint32_t ReadLongName(size_t place, std::u16string& name) const;
-  // The same for the name that callers see, which is the short one when there is no long one.
+  // Reads the name that callers see, which is the short one when there is no long one. Returns what
+  // ReadLongName does.
   uint32_t ReadName(size_t place, std::u16string& name) const;
   void Forget(const FATFile& file);
   fat::ShortEntry& ChangeEntry(size_t place) { return ChangeEntry<fat::ShortEntry>(place); }

@@ -82,7 +82,8 @@ void VolumeBlocks::WriteBack() {
   WriteBuffers();
 }
 
-// So that a block that can't be written keeps nothing else from the disk once its file is gone.
+// Drops what the cache has of removed files. Else a block that can't be written would keep all
+// that comes later from the disk, although its file is gone.
 void VolumeBlocks::ForgetFreedBlocks() {
   for (const auto& [kind, space] : freed_later_) {
     const uint32_t blocks = BlocksOfFreed(kind);

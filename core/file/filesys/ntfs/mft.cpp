@@ -128,7 +128,7 @@ std::optional<uint64_t> Mft::FindFree() {
 
 uint64_t Mft::NeedFree() {
   std::optional<uint64_t> number = FindFree();
-  // Else files that are made and removed in turns would make the table grow for good.
+  // Files that are made and removed in turns would make the table grow for good.
   if (!number && driver_.FreeRecords(kGrowth)) number = FindFree();
   if (!number) {
     try {
