@@ -133,7 +133,9 @@ std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32
   std::vector<RecordChange> removals;
   for (const auto& key : keys) removals.push_back({key});
   if (!removals.empty()) Reserve(removals);
-  return Hold(keys);
+  std::vector<NodeRef> held = Hold(keys);
+  for (const uint32_t id : file_ids) FindPositionByKey(MakeAttributeKey(id, u""), &held);
+  return held;
 }
 
 void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {

@@ -41,8 +41,10 @@ class BTree : public NodeFile {
     size_t data_size = 0;  // in bytes, or 0 when the record goes
   };
 
-  // Finds the first record whose key is the given one or comes behind it.
-  RecordPosition FindPositionByKey(Bytes key);
+  // Finds the first record whose key is the given one or comes behind it. Adds the nodes that the
+  // search passes to `passed`, for a caller who will search once more when no disk error may stop
+  // it.
+  RecordPosition FindPositionByKey(Bytes key, std::vector<NodeRef>* passed = nullptr);
   // Finds the record with this key, or none.
   RecordPosition FindRecord(Bytes key);
   // Finds the record behind this one, or none.

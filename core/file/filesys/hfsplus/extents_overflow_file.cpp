@@ -88,7 +88,9 @@ void ExtentsOverflowFile::FlushOtherChanges(bool loses_extents) {
 std::vector<NodeRef> ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
   const Keys keys = KeysFrom(file_id, fork_type, 0);
   if (!keys.empty()) FlushOtherChanges(true);
-  return Hold(keys);
+  std::vector<NodeRef> held = Hold(keys);
+  FindPositionByKey(BytesOf(MakeExtentsKey(file_id, fork_type, 0)), &held);
+  return held;
 }
 
 void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
@@ -110,7 +112,7 @@ void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
   if (!gone.empty() || first < count) {
     FlushOtherChanges(extents.TotalBlocks() <= fork.total_blocks);
     const auto held = Hold(gone);
-    const auto held_too = Hold(key_of(first));
+    const auto held_too = first < count ? Hold(key_of(first)) : std::vector<NodeRef>();
     gone.erase(gone.begin(), gone.begin() + (known - first));
     driver_.Complete([&] {
       for (const auto& key : gone) DeleteRecord(key);

@@ -121,4 +121,27 @@ TEST(HFSPlusAttributes, StayAsTheyWereAdded) {
   EXPECT_EQ(volume.Listing(), listing);
 }
 
+// Those of the file fill more nodes than stay in memory, and its number and the link's are both
+// looked for once more while it goes.
+TEST(HFSPlusAttributes, GoWithTheLastOfAFilesNames) {
+  HFSPlusVolume volume("8 compressed=1");
+  const std::string listing = volume.Listing();
+  {
+    const auto driver = volume.MountDriver();
+    driver->BeginChange();
+    const auto root = driver->OpenDirById(0);
+    for (const char16_t* name : {u"file", u"other"}) {
+      root->Create(name);
+      const auto id = uint32_t(root->GetIterator(name)->InodeId());
+      for (uint32_t i = 0; i < 80; ++i) {
+        driver->Attributes().AddInlineAttributeDataForFileId(id, WidenBytes(std::to_string(i)),
+                                                             MakeValue(4000, i));
+      }
+    }
+    root->CreateHardLink(u"link", root.get(), u"file");
+    for (const char16_t* name : {u"file", u"link", u"other"}) root->Remove(name);
+  }
+  EXPECT_EQ(volume.Listing(), listing);
+}
+
 }  // namespace

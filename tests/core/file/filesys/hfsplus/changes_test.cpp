@@ -526,6 +526,28 @@ TEST(HFSPlusChanges, KeepAFilesExtentsWhenANodeCantBeRead) {
   }
 }
 
+// The nodes that note their pieces are read before a file goes, and not while it does.
+TEST(HFSPlusChanges, RemoveFilesInManyPieces) {
+  constexpr int kBlock = 512, kFiles = 150;
+  HFSPlusVolume volume("8 block=512");
+  const auto name = [](int i) { return WidenBytes("file" + std::to_string(i)); };
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    std::vector<std::unique_ptr<rio_file>> files;
+    for (int i = 0; i < kFiles; ++i) files.emplace_back(root->Create(name(i).c_str(), false));
+    const std::string block(kBlock, 'x');
+    for (int piece = 0; piece < 12; ++piece) {
+      for (const auto& file : files) file->Write(block.data(), kBlock);
+    }
+  }
+  {
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (int i = kFiles; i-- > 0;) root->Remove(name(i).c_str());
+    EXPECT_EQ(Code(*root), 0u);
+  }
+  EXPECT_EQ(volume.Listing(), "\n");
+}
+
 // Without the short names the index holds long ones, and the full disk has no node for them.
 TEST(HFSPlusChanges, EmptyAFullVolume) {
   constexpr uint32_t kFiles = 1000;
