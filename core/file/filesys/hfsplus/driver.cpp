@@ -1,8 +1,5 @@
 #include "core/file/filesys/hfsplus/driver.h"
 
-#include <algorithm>
-#include <string_view>
-
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/directory.h"
 #include "core/file/filesys/hfsplus/file.h"
@@ -14,12 +11,6 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/driver"};
 
 constexpr uint32_t kSmallestCatalogNode = 4096;
-
-// Whether the system that wrote the header keeps the journal. Such a system leaves this mark.
-bool IsFromJournalKeeper(const VolumeHeader& header) {
-  constexpr std::string_view kMark = "HFSJ";
-  return std::equal(kMark.begin(), kMark.end(), header.last_mounted_version);
-}
 
 // Whether the journal has the volume's last changes. Systems that don't know the journal write past
 // it, and it would undo their changes. But when its header is the newer one, another system has
@@ -46,8 +37,6 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
       journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
       is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
       if (!is_journaled) replay_items_.Clear();
-      // No data show whether a new journal is still there.
-      if (journal_->IsNew() && !IsFromJournalKeeper(header)) journal_.reset();
     } catch (const NoJournal&) {
       // Systems that don't know the journal let its file be deleted.
       if (IsFromJournalKeeper(header)) throw;

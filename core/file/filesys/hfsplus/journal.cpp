@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/driver.h"
@@ -41,6 +42,11 @@ uint32_t CalculateJournalChecksum(Header header) {
 
 }  // namespace
 
+bool IsFromJournalKeeper(const VolumeHeader& header) {
+  constexpr std::string_view kMark = "HFSJ";
+  return std::equal(kMark.begin(), kMark.end(), header.last_mounted_version);
+}
+
 HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header,
                                HFSPlusReplayItemsMap& items)
     : driver_(driver) {
@@ -51,10 +57,12 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
-// A new journal gets its header now. What the driver knows of the journal changes only when the
-// disk has changed: after a refused write all of this must run again.
+// A new journal gets its header now, unless the last writer kept none: no data show whether it's
+// still there. What the driver knows of the journal changes only when the disk has changed: after a
+// refused write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
   const bool is_new = IsNew();
+  if (is_new && !IsFromJournalKeeper(*driver_.Header())) return;
   JournalHeader header = header_;
   if (is_new) {
     header = {};

@@ -11,6 +11,9 @@ namespace hfsplus {
 
 class HFSPlusDriver;
 
+// Whether the system that wrote the header keeps the journal. Such a system leaves this mark.
+bool IsFromJournalKeeper(const VolumeHeader& header);
+
 // Thrown when other data lie where the journal should be, and not just a damaged one, which may
 // hold changes.
 class NoJournal : public Common::Error {
@@ -26,14 +29,13 @@ class HFSPlusJournal {
   // before it notes anything.
   HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header, HFSPlusReplayItemsMap& items);
 
-  // Whether it has no header yet.
-  bool IsNew() const { return info_.flags & kJournalNeedsInitialisation; }
-
   // Notes in the journal that it holds nothing. Called after all that it held has reached its own
   // place.
   void MarkEmpty();
 
  private:
+  // Whether it has no header yet.
+  bool IsNew() const { return info_.flags & kJournalNeedsInitialisation; }
   void ReadInfo(const VolumeHeader& header);
   void ReadHeader();
   void Replay(HFSPlusReplayItemsMap& items);
