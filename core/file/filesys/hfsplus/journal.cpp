@@ -96,7 +96,11 @@ void HFSPlusJournal::ReadInfo(const VolumeHeader& header) {
   const auto is_outside = [&](uint64_t bytes) {
     return bytes < header.block_size || bytes >= volume_size;
   };
-  if (is_outside(info_.offset) && is_outside(info_.size)) throw NoJournal(kHere.At());
+  const bool has_flags = info_.flags != 0 && info_.flags <= kAllJournalFlags;
+  if ((is_outside(info_.offset) && is_outside(info_.size)) ||
+      (!has_flags && !IsFromJournalKeeper(header))) {
+    throw NoJournal(kHere.At());
+  }
   if (info_.flags & kJournalOnOtherDevice) throw Common::Error(kHere.At(), Common::kNotSupported);
   Require(info_.flags & kJournalInVolume, kHere.At());
   Require(!is_outside(info_.offset), kHere.At());

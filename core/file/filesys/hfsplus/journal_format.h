@@ -16,6 +16,7 @@ enum JournalFlag : uint32_t {
   kJournalInVolume = 1,
   kJournalOnOtherDevice = 2,
   kJournalNeedsInitialisation = 4,
+  kAllJournalFlags = 7,
 };
 
 // Lies at the beginning of the allocation block that the volume header names.

@@ -139,11 +139,19 @@ TEST(HFSPlusJournal, MayBeGone) {
     EXPECT_FALSE(mounts(volume, "HFSJ")) << place;
   }
   volume = sound;
+  const auto flags = [&]() -> hfsplus::big_uint32_t& {
+    return volume.At<hfsplus::JournalInfoBlock>(volume.Header().journal_info_block * kBlock).flags;
+  };
+  flags() = 0x7F454C46;  // as a program begins, whose next bytes may well be in range
+  EXPECT_TRUE(mounts(volume, "H+Lx"));
+  EXPECT_FALSE(mounts(volume, "HFSJ"));
+
+  volume = sound;
   volume.At<JournalHeader>(kJournal).magic = 0;
   EXPECT_FALSE(mounts(volume, "H+Lx")) << "it's only damaged, and may hold changes";
 
   volume = sound;
-  volume.At<hfsplus::JournalInfoBlock>(volume.Header().journal_info_block * kBlock).flags = 5;
+  flags() = 5;
   const std::string others(kBlock, 'x');
   volume.disk.bytes.replace(kJournal, kBlock, others);
   EXPECT_TRUE(mounts(volume, "H+Lx"));
