@@ -29,6 +29,9 @@ Common::Error Disk::IoOp(uint32_t operation, uint64_t first_block, void* buffer,
       (writes_ == refused_write_ || refuse_all_after_)) {
     return EfiStatus2FdiskError(efi::kDeviceError);
   }
+  if (operation == Fdisk::kWrite && bad_block - first_block < block_count) {
+    return EfiStatus2FdiskError(efi::kDeviceError);
+  }
   uint64_t moved = block_count;
   if (failure != failures_.end()) moved = failure->second ? block_count / 2 : 0;
   const uint64_t offset = first_block * GetBlockSize();

@@ -23,6 +23,7 @@ class Disk : public Fdisk::SimpleDisk {
   uint64_t bytes_moved = 0;
 
   bool write_protected = false;
+  uint64_t bad_block = UINT64_MAX;  // refuses each write that reaches it
   // The nth request from here on (the next is 1) fails with a device error, or that one and all
   // after it. A torn one has moved the first half of its blocks by then.
   void Fail(size_t nth, bool and_all_after = false) {

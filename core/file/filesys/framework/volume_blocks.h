@@ -179,7 +179,8 @@ class VolumeBlocks : public FileSystemBufferHolder {
   Fdisk::SimpleDisk& ReadDisk() const { return overlay_ ? *overlay_ : disk_; }
   void ReadFromDisk(void* to, uint64_t block, uint64_t count,
                     const Common::ErrorLocation& at) const;
-  void ForgetFreedBlocks();
+  void WriteChanges();
+  bool ForgetFreedBlocks();
   void WriteTogether(ChangedRuns::iterator first, ChangedRuns::iterator end, uint64_t count);
   void WriteToDisk(const void* from, uint64_t block, uint64_t count,
                    const Common::ErrorLocation& at);

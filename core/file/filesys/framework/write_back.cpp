@@ -69,27 +69,40 @@ void VolumeBlocks::WriteBlocks(const uint8_t* from, uint64_t block, uint64_t cou
 }
 
 void VolumeBlocks::WriteBack() {
-  if (HasFailed()) ForgetFreedBlocks();
-  FlushMetadata();
-  WriteBuffers();
+  try {
+    WriteChanges();
+  } catch (const Common::Error&) {
+    if (!HasFailed() || !ForgetFreedBlocks()) throw;
+    WriteChanges();
+  }
   lost_names_.clear();
   if (!HasSpaceToFree()) return;
   FlushDisk();
   for (auto& [kind, space] : freed_later_) {
     space.FreeAll([&](uint64_t first, uint64_t count) { Free(kind, first, count); });
   }
+  WriteChanges();
+}
+
+void VolumeBlocks::WriteChanges() {
   FlushMetadata();
   WriteBuffers();
 }
 
-// Drops what the cache has of removed files. Else a block that can't be written would keep all
-// that comes later from the disk, although its file is gone.
-void VolumeBlocks::ForgetFreedBlocks() {
+// Drops what the cache has of removed files, and returns whether there are any. Else a block that
+// can't be written would keep all that comes later from the disk, although its file is gone. Until
+// the disk knows that, it still leads to their blocks: so first all of them are written once more.
+bool VolumeBlocks::ForgetFreedBlocks() {
+  bool has_any = false;
   for (const auto& [kind, space] : freed_later_) {
     const uint32_t blocks = BlocksOfFreed(kind);
-    space.ForEach(
-        [&](uint64_t first, uint64_t count) { DiscardBuffer(first * blocks, count * blocks); });
+    if (blocks == 0) continue;
+    space.ForEach([&](uint64_t first, uint64_t count) {
+      DiscardBuffer(first * blocks, count * blocks);
+      has_any = true;
+    });
   }
+  return has_any;
 }
 
 void VolumeBlocks::WriteBuffers() {

@@ -270,7 +270,7 @@ TEST(BlockCacheSpace, IsForgottenWhenItCantBeWritten) {
   const BufferRef held = driver.GetBuffer(11, 1);
   driver.FreeLater(1, 10, 2);
   driver.FreeLater(2, 13);
-  disk.RefuseWrite(2);
+  disk.bad_block = 40;
   EXPECT_EQ(Failure([&] { driver.Flush(); }).Code(), Common::kWriteFailed.code);
   driver.Flush();
   EXPECT_EQ(disk.bytes[40 * 512], 40);

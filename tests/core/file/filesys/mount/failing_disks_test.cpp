@@ -100,20 +100,42 @@ TEST_P(FailingDisk, IsToldOfWhenItDies) {
   });
 }
 
+// What it refused once comes in its order all the same, also that of files that go meanwhile.
+TEST_P(FailingDisk, MayLosePowerAfterItHasRecovered) {
+  const StartVolume volume(GetParam(), true);
+  const KnownChanges changes(volume.tree,
+                             {"put config 9000", "put kernel 42000", "append notes 3000", "flush",
+                              "remove config", "rename other kernel", "remove notes", "flush"});
+  constexpr size_t kFirstFlush = 3;
+  for (size_t refused = 1;; ++refused) {
+    ChangedDisk disk(volume.disk);
+    disk.logs_writes = true;
+    const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk);
+    size_t writes_before = 0;
+    for (size_t i = 0; i < changes.Steps().size(); ++i) {
+      if (i == kFirstFlush) disk.RefuseWrite(refused);
+      const uint32_t code = changes.Run(*root, i);
+      if (i == kFirstFlush && code == 0) return;
+      ASSERT_EQ(code, i == kFirstFlush ? Common::kWriteFailed.code : 0) << changes.Steps()[i];
+      if (i == kFirstFlush) writes_before = disk.log.size();
+    }
+    bool goes_on = true;
+    Simulated::CutPower(volume.disk, disk.log, [&](MemoryDisk& cut, size_t write) {
+      if (write <= writes_before) return true;
+      goes_on = Tell("write " + std::to_string(refused) + " of the flush is refused, cut after " +
+                         std::to_string(write) + " of " + std::to_string(disk.log.size()),
+                     FindFaults(cut, changes, {0, changes.Steps().size()}));
+      return goes_on;
+    });
+    if (!goes_on) return;
+  }
+}
+
 // All that a worn block costs is the file that lies there.
 TEST_P(FailingDisk, IsAsGoodAsNewWithoutTheFileOnABadBlock) {
-  struct WornDisk : ChangedDisk {
-    using ChangedDisk::ChangedDisk;
-    Common::Error IoOp(uint32_t operation, uint64_t first, void* buffer, uint64_t count,
-                       uint32_t extra) override {
-      if (operation == Fdisk::kWrite && bad_block - first < count) RefuseWrite(1);
-      return ChangedDisk::IoOp(operation, first, buffer, count, extra);
-    }
-    uint64_t bad_block = UINT64_MAX;
-  };
   const StartVolume volume(GetParam(), false);
   const KnownChanges changes(volume.tree, {"put bad 3000", "remove bad", "put good 3000", "flush"});
-  WornDisk disk(volume.disk);
+  ChangedDisk disk(volume.disk);
   const std::unique_ptr<rio_dir> root = Mount(GetParam(), disk);
   EXPECT_EQ(changes.Run(*root, 0), 0u);
   {
