@@ -211,7 +211,8 @@ std::vector<uint8_t> ExtfsInodeAllocator::MakeBitmap(uint32_t group) {
 }
 
 // What lies in the table behind the inodes that were ever in use can be anything. A check would
-// take it for damage, and clear the good ones that share a block with it.
+// take it for damage, and clear the good ones that share a block with it. The disk gets the zeros
+// at once, so that what comes there later keeps its place in the order.
 void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint32_t per_group = driver_.Super().inodes_per_group;
   const uint32_t per_block = driver_.BytesPerBlock() / driver_.InodeSize();
@@ -224,8 +225,9 @@ void ExtfsInodeAllocator::UseTable(uint32_t index) {
   const uint64_t table = driver_.Join(descriptor.inode_table, descriptor.inode_table_high);
   const uint32_t used = per_group - std::min(unused, per_group);
   for (uint32_t i = (used + per_block - 1) / per_block; i <= in_group / per_block; ++i) {
-    memset(driver_.GetBlockBuffer(table + i, true).Change(FileSystemDriver::kWriteFirst), 0,
-           driver_.BytesPerBlock());
+    BufferRef block = driver_.GetBlockBuffer(table + i, true);
+    memset(block.Change(FileSystemDriver::kWriteFirst), 0, driver_.BytesPerBlock());
+    driver_.WriteNewBuffer(block);
   }
   driver_.SplitCount(behind, descriptor.unused_inodes, descriptor.unused_inodes_high);
 }
