@@ -2,7 +2,7 @@
 
 #include <new>
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // While it lives, exhausted memory calls the handler, which raises an error that callers understand
 // instead of the standard exception. Guards nest: each puts back the handler that it found.
@@ -17,4 +17,4 @@ class AllocationGuard {
   const std::new_handler previous_;
 };
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

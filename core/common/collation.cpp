@@ -17,7 +17,7 @@ efi::UnicodeCollation* GetUnicodeCollation() {
   return static_cast<efi::UnicodeCollation*>(collation);
 }
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 template <char16_t first, char16_t last>
@@ -86,4 +86,4 @@ bool FatToUnicode(std::u16string& out, const char* name, uint32_t count) {
   return true;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -3,7 +3,7 @@
 #include <array>
 #include <boost/endian/conversion.hpp>
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 constexpr uint32_t kAtOnce = 8;
@@ -40,4 +40,4 @@ uint32_t UpdateCrc32c(const void* data, uint32_t length, uint32_t crc) {
   return ~crc;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

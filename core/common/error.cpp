@@ -5,7 +5,7 @@
 
 #include "core/common/error_record.h"
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 constinit ErrorRecord out_of_memory{1, 0xFFF2, nullptr, &NoMessageKind, {}, sizeof(ErrorRecord), 0};
@@ -105,4 +105,4 @@ void Error::ReleaseRecord(ErrorRecord* record) {
   }
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 // Every failure of the system is a `Common::Error`: thrown by value, returned, or kept by a stream.
-namespace Common {
+namespace Common::inline Vantrel {
 
 // The place where an error was raised. The texts are static and outlive every record.
 struct ErrorLocation {
@@ -108,4 +108,4 @@ Error CreateLoaderContextError(const ErrorLocation& at, const Failure& failure,
 Error CreateSectorSizeError(const ErrorLocation& at, const Failure& failure, uint32_t source_size,
                             uint32_t target_size, const char* file_system_type);
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -7,7 +7,7 @@
 #include "core/common/text.h"
 #include "core/common/version.h"
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 constexpr SourceFile kHere{"core/common/error_kinds"};
@@ -246,4 +246,4 @@ Error CreateSectorSizeError(const ErrorLocation& at, const Failure& failure, uin
   return Error(record);
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -7,7 +7,7 @@
 #include "core/common/error.h"
 
 // What stands behind an error handle. Only code that builds, prints or stores errors needs this.
-namespace Common {
+namespace Common::inline Vantrel {
 
 struct ErrorRecord;
 
@@ -67,4 +67,4 @@ const Unit* TextAt(const ErrorRecord* record, uint32_t offset) {
                 : nullptr;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

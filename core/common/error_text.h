@@ -14,11 +14,11 @@
 //   | $module: vantrel_efi32_307
 //   |
 //   | error 0x40002: ...
-namespace Common {
+namespace Common::inline Vantrel {
 
 std::u16string FormatErrorChain(const Error& error);  // "Success" when there is none
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel
 
 // Tells how grave a logged error is. It shows in the outermost block, as does the channel, which
 // says where the message was logged and may be null.

@@ -3,7 +3,7 @@
 #include "core/common/error.h"
 
 // Failures of file and stream operations, shared by the whole system.
-namespace Common {
+namespace Common::inline Vantrel {
 
 inline constexpr Failure kReadFailed{0x40001, u"Error occurred while reading the file."};
 inline constexpr Failure kEndOfFile{0x40002, u"The end of the file has been reached."};
@@ -35,4 +35,4 @@ inline void Require(bool holds, const ErrorLocation& at, const Failure& failure 
   if (!holds) throw Error(at, failure);
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -38,7 +38,7 @@ bool GetRandomBytes(void* buffer, uint32_t count, bool strong) {
   return true;
 }
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 bool CreateRandomGuid(efi::Guid& guid, bool strong) {
   if (!GetRandomBytes(&guid, sizeof guid, strong)) return false;
@@ -82,4 +82,4 @@ bool StringToGuid(const char16_t* text, efi::Guid& guid) {
   return StringToGuid(narrow.c_str(), guid);
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -10,7 +10,7 @@
 bool GetRandomBytes(void* buffer, uint32_t count, bool strong);
 
 // GUID text is 01234567-89AB-CDEF-0123-456789ABCDEF: upper case, no braces.
-namespace Common {
+namespace Common::inline Vantrel {
 
 bool CreateRandomGuid(efi::Guid& guid, bool strong);
 
@@ -23,4 +23,4 @@ std::string GuidToString(const efi::Guid& guid);
 bool StringToGuid(const char* text, efi::Guid& guid);
 bool StringToGuid(const char16_t* text, efi::Guid& guid);
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -1,6 +1,6 @@
 #pragma once
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // The system has one thread, so a mutex has nothing to do. Its users still say what they guard.
 class Mutex {
@@ -26,4 +26,4 @@ class ScopedLock {
   Mutex* mutex_;
 };
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -5,7 +5,7 @@
 
 #include "core/common/text.h"
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 std::u16string TrimSpaces(const std::u16string& text) {
@@ -188,4 +188,4 @@ void FormatMessage::Arg(const std::u16string& value) {
   ++index_;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -12,7 +12,7 @@
 //   throw Common::Error(kHere.At(), 0x1480004, message.c_str());
 //
 // A place may name a form for its argument, and parameters of that form: "{0,bytesize,2}".
-namespace Common {
+namespace Common::inline Vantrel {
 
 class SubformatBase {
  public:
@@ -41,7 +41,7 @@ class FormatMessage : public std::u16string {
   uint32_t index_ = 0;
 };
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel
 
 namespace Fdisk {
 using Common::FormatMessage;  // its older name

@@ -47,7 +47,7 @@ bool Utf16ToAscii(std::string& out, const char16_t* text, uint32_t count) {
   return true;
 }
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 void Utf16ToUtf8(std::string& out, const char16_t* text, uint32_t count) {
   out.clear();
@@ -107,4 +107,4 @@ bool Utf8ToUtf16(std::u16string& out, const char* text, uint32_t count) {
   return well_formed;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -60,7 +60,7 @@ efi::UnicodeCollation* GetUnicodeCollation();
 bool Utf16ToAscii(std::string& out, const char16_t* text, uint32_t count);
 
 // All conversions end at the count or at a terminator, whichever comes first, and replace `out`.
-namespace Common {
+namespace Common::inline Vantrel {
 
 inline constexpr uint32_t kUpToTerminator = 0xFFFFFFFF;
 
@@ -79,4 +79,4 @@ bool FatToUnicode(std::u16string& out, const char* name, uint32_t count = kUpToT
 void ToLower(std::u16string& text);
 void ToUpper(std::u16string& text);
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -9,7 +9,7 @@ constexpr Common::SourceFile kHere{0x61E741AA08606F23, "core/file/gzipfile"};
 
 }  // namespace
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 uint32_t BufferedPipe::Refill() {
   if (cursor != buffer.get()) {
@@ -66,4 +66,4 @@ int Inflater::Inflate(BufferedPipe& pipe, void* to, uint32_t room, int flush) {
   return result;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -8,7 +8,7 @@
 
 // What reading and extending gzip files share. Failures are thrown.
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // Hands out a stream's bytes through a buffer. With an output, the bytes are copied there once they
 // are used, the last one not before the next refill, so that it can still be changed.
@@ -60,4 +60,4 @@ class Inflater {
   z_stream stream_ = {};
 };
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

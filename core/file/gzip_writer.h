@@ -9,7 +9,7 @@
 
 // What writing and extending gzip files share.
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // Packs to deflate data without any wrapping. zlib refuses a state that was moved, so the whole
 // object is handed over.
@@ -27,4 +27,4 @@ struct Deflater {
 o_file* ContinueZStream(o_file* output, std::unique_ptr<Deflater> deflater,
                         const GzipTrailer& so_far);
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

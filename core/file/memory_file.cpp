@@ -4,7 +4,7 @@
 
 #include "core/common/file_errors.h"
 
-namespace Common {
+namespace Common::inline Vantrel {
 namespace {
 
 constexpr SourceFile kHere{"core/file/memfile"};
@@ -78,4 +78,4 @@ MemoryFile* CreateMemoryFile() {
   return new MemoryFileImpl;
 }
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -6,7 +6,7 @@
 
 #include "core/file/file.h"
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // A stream over memory that grows as it is written, up to 1 GiB. Reading at or past the end
 // delivers nothing; writing past the end fills the gap with zeros.
@@ -17,7 +17,7 @@ class MemoryFile : public rio_file {
 
 MemoryFile* CreateMemoryFile();  // new and empty, owned by the caller
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel
 
 // Reads bytes that are in memory already, without copying them. It has no errors of its own, and a
 // pending one doesn't stop it.

@@ -13,6 +13,7 @@ include_directories(${PROJECT_SOURCE_DIR})
 set(CMAKE_UNITY_BUILD ON)
 add_library(core_common INTERFACE)
 cmake_language(DEFER CALL target_sources example PRIVATE own_names.cpp)
+set_source_files_properties(own_names.cpp PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
 """
 
 # ... and such classes.
@@ -21,6 +22,8 @@ OWN_NAMES = """
 #include <string>
 
 #include "core/common/clock.h"
+
+namespace Common {
 
 class Mutex {
  public:
@@ -34,20 +37,32 @@ class Mutex {
   bool locked_ = kUnlocked;
 };
 
+}  // namespace Common
+
 struct FileNotFound {
   explicit FileNotFound(const std::string& name) : name(name) {}
   virtual ~FileNotFound() { if (name != "its name") abort(); }
   std::string name;
 };
 
+struct ReferenceCount {
+  friend void intrusive_ptr_add_ref(ReferenceCount* object) { ++*object->count; }
+  friend void intrusive_ptr_release(ReferenceCount* object) { --*object->count; }
+  int* count;
+};
+
 const bool used = [] {
-  Mutex mutex;
+  Common::Mutex mutex;
   mutex.Lock();
   try {
     throw FileNotFound("its name");
   } catch (const FileNotFound&) {
     mutex.Unlock();
   }
+  int count = 0;
+  ReferenceCount counted{&count};
+  intrusive_ptr_add_ref(&counted);
+  intrusive_ptr_release(&counted);
   return true;
 }();
 """

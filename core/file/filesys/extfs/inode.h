@@ -26,7 +26,7 @@ struct NewInode {
 
 // A file, directory, link or device. There is one object for all who use the inode, and it lives at
 // least as long as an InodeRef to it. Changes are kept here until WriteBack.
-class ExtfsInode : public ReferenceCount, public LRUList<ExtfsInode>, public InodeFields {
+class ExtfsInode : public Common::ReferenceCount, public LRUList<ExtfsInode>, public InodeFields {
  public:
   // Reads an inode, for the cache alone. Raises kOpenFailed for one that no directory names.
   ExtfsInode(ExtfsDriver& driver, uint64_t index);

@@ -65,7 +65,7 @@ inline constexpr uint64_t kHole = UINT64_MAX;
 // registered object, and the destructor takes it out again. It ends with its last holder: the
 // streams on it, the framework as long as what was written isn't saved, and whoever else needs the
 // file.
-class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileObject> {
+class FileSystemDriver::FileObject : public Common::ReferenceCount, public LRUList<FileObject> {
  public:
   virtual uint64_t Size() = 0;
   // Tells where the byte at `offset`, a multiple of the block size, lies, and how many blocks
@@ -111,7 +111,8 @@ class FileSystemDriver::FileObject : public ReferenceCount, public LRUList<FileO
 
 // An open directory. The driver's directory cache owns it and drops it some time after its last
 // reference went. Cursors, and files that need their directory, hold a reference.
-class FileSystemDriver::DirectoryObject : public ReferenceCount, public LRUList<DirectoryObject> {
+class FileSystemDriver::DirectoryObject : public Common::ReferenceCount,
+                                          public LRUList<DirectoryObject> {
  public:
   DirectoryObject(FileSystemDriver& driver, uint64_t id) : driver_(driver), id_(id) {}
 

@@ -8,7 +8,7 @@ inline constexpr Common::StoredSource kFileSystemSource{0x61F1883FE50B0979,
 inline constexpr Common::StoredSource kFileSystemHeaderSource{0x181386B5A339B4E1,
                                                               "core/file/filesys/filesys"};
 
-namespace Common {
+namespace Common::inline Vantrel {
 
 // Lets several steps run although one fails, and raises the first failure at the end.
 class FirstFailure {
@@ -32,4 +32,4 @@ class FirstFailure {
   Error first_;
 };
 
-}  // namespace Common
+}  // namespace Common::inline Vantrel

@@ -8,7 +8,7 @@
 
 // A mounted volume. It lives as long as anything that was opened on it, and is unmounted when the
 // last reference goes: directory handles, streams and cursors each hold one.
-class FileSystemMountHandler : public ReferenceCount {
+class FileSystemMountHandler : public Common::ReferenceCount {
  public:
   virtual void Flush() {}
   // New handles; a path that can't be one gives null.

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+namespace Common::inline Vantrel {
+
 // Base of objects that count their users. What a count of 0 means is the owner's affair: a mounted
 // driver ends with its last reference, a directory or an inode may then be dropped from its cache.
 class ReferenceCount {
@@ -21,3 +23,5 @@ class ReferenceCount {
  protected:
   std::atomic<uint32_t> references_{0};
 };
+
+}  // namespace Common::inline Vantrel

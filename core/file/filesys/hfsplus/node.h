@@ -18,7 +18,7 @@ Bytes BytesOf(const Structure& structure) {
 
 // A node of a tree in memory. A record of a leaf or index node is a key and then data. In an index
 // node the data are the number of a child, and the key is the child's first one.
-class NodeBlock : public ReferenceCount, public LRUList<NodeBlock> {
+class NodeBlock : public Common::ReferenceCount, public LRUList<NodeBlock> {
  public:
   // Called by the node's file only. The memory isn't initialised.
   NodeBlock(uint32_t index, uint32_t size);

@@ -6,7 +6,7 @@
 
 // A file, directory, link or device: a checked copy of its record. It lives as long as an InodeRef
 // to it.
-class XFSDriver::Inode : public ReferenceCount {
+class XFSDriver::Inode : public Common::ReferenceCount {
  public:
   // One of the two areas behind the record's fixed fields: for the data, and for the extended
   // attributes.
