@@ -262,8 +262,13 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
   if (IsUnfinished(*content)) {
-    // The target has the content, unless somebody has put this loader back there since.
-    Require(FileExists(target) && !IsOwnImage(target), kHere.At(), Common::kFileCorrupted);
+    // The target has the content, unless somebody has put this loader back there since. A loader
+    // that has replaced itself is known by its size, which the source has kept.
+    const auto has_its_size = [&] {
+      return OpenLoaderEfiFile(target, kReadFile)->GetSize() == content->GetSize();
+    };
+    Require(FileExists(target) && (!IsOwnImage(target) || has_its_size()), kHere.At(),
+            Common::kFileCorrupted);
     return content->Delete();
   }
   std::unique_ptr<EfiFile> old;

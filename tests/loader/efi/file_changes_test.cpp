@@ -233,15 +233,21 @@ TEST_F(RenameWithRefusals, LeavesOneFileWholeWhenAnyOneChangeIsRefused) {
 
 TEST_F(Rename, KnowsWhetherTheTargetStillHasTheContentOfASourceThatIsHalfDeleted) {
   const std::u16string source = u"EFI\\BOOT\\usual.efi", own = u"EFI\\BOOT\\BOOTIA32.EFI";
-  volume.Add(source, "Vantrel was replacing or deleting this file.\nThe rest");
+  const std::string unfinished = "Vantrel was replacing or deleting this file.\nThe rest";
+  volume.Add(source, unfinished);
   volume.Add(own, "Somebody has put Vantrel back.");
   volume.Add(u"moved", "the usual loader");
   for (const auto* target : {u"missing", u"\\efi\\boot\\bootia32.efi"}) {
     EXPECT_EQ(Codes(Move(source, target)), std::vector<uint32_t>{0x4000D});
     EXPECT_TRUE(volume.Find(source) && volume.Find(own));
   }
-  EXPECT_EQ(Move(source, u"moved").Code(), 0u);
-  EXPECT_FALSE(volume.Find(source));
+  volume.Add(own, std::string(unfinished.size(), 'n'));  // this loader has replaced itself
+  for (const auto* target : {u"moved", own.c_str()}) {
+    volume.Add(source, unfinished);
+    EXPECT_EQ(Move(source, target).Code(), 0u);
+    EXPECT_FALSE(volume.Find(source));
+    EXPECT_TRUE(volume.Find(target));
+  }
 }
 
 TEST_F(Rename, KeepsBothFilesUntilTheTargetIsOnTheDisk) {
