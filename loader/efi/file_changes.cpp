@@ -207,7 +207,11 @@ void GiveUpContent(EfiFile& file, uint64_t size) {
     if (file.HasError()) throw file.TakeError();
     file.Resize(size);
   } catch (const Common::Error&) {
-    if (file.GetSize() < old_size) throw;  // some of the content has gone all the same
+    const uint64_t left = file.GetSize();
+    if (left < old_size) {       // some of the content has gone all the same
+      if (left == size) return;  // and the new one fits
+      throw;
+    }
     WriteBeginning(file, old_beginning);
     file.TakeError();
     if (size > old_size) file.Resize(old_size);

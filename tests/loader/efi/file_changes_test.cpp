@@ -263,20 +263,28 @@ TEST_F(Rename, KeepsBothFilesUntilTheTargetIsOnTheDisk) {
 }
 
 // The firmware might start an image that has lost its end.
-TEST_F(Rename, LeavesTheMarkOnAFileThatTheFirmwareHasCutShort) {
+TEST_F(Rename, LeavesTheNewFileOrTheMarkWhereTheFirmwareHasCutTheOldOneShort) {
+  const std::string content(50'000, 'n');
   volume.capacity = 150'000;
-  volume.Add(u"old", std::string(100'000, 'o'));
-  volume.Add(u"new", std::string(50'000, 'n'));
   static efi::Status (*set_info)(efi::File*, const efi::Guid*, efi::Uintn, const void*);
+  static uint64_t missing;  // from the wanted size
   set_info = volume.file.SetInfo;
   volume.file.SetInfo = [](efi::File* self, const efi::Guid* type, efi::Uintn size,
                            const void* buffer) {
-    const efi::Status status = set_info(self, type, size, buffer);
+    std::string info(static_cast<const char*>(buffer), size);
+    reinterpret_cast<efi::FileInfo*>(info.data())->FileSize -= missing;
+    const efi::Status status = set_info(self, type, size, info.data());
     return efi::IsError(status) ? status : efi::kDeviceError;
   };
-  EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40004, 0x10D007}));
-  EXPECT_TRUE(volume.Find(u"old")->starts_with("Vantrel was replacing"));
-  EXPECT_TRUE(volume.Find(u"new"));
+  for (const uint64_t bytes : {0, 1}) {
+    missing = bytes;
+    volume.Add(u"old", std::string(100'000, 'o'));
+    volume.Add(u"new", content);
+    EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40004, 0x10D007}));
+    const std::string& old = *volume.Find(u"old");
+    EXPECT_TRUE(missing ? old.starts_with("Vantrel was replacing") : old == content);
+    EXPECT_TRUE(volume.Find(u"new"));
+  }
 }
 
 }  // namespace
