@@ -83,8 +83,10 @@ BaseFileRecord::~BaseFileRecord() {
   // The driver forgets the file first: while that ends, it may have to be opened anew to free
   // blocks of its index.
   driver_.ForgetRecord(number_);
+  if (!ends_) return;
+  LeaveLists();
   try {
-    if (ends_) driver_.Complete([&] { Delete(); });
+    driver_.Complete([&] { Delete(); });
   } catch (const Common::Error& error) {
     driver_.KeepFailure(error);
   }

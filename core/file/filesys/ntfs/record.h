@@ -113,6 +113,7 @@ class BaseFileRecord : public boost::enable_shared_from_this<BaseFileRecord> {
   void TakeRecords(std::map<uint64_t, RecordBytes> records, const std::vector<StoredPart>& parts);
   std::vector<std::pair<ExtendIndex*, std::vector<uint8_t>>> FindListEntries();
   SpaceToFree FindClusters();
+  void LeaveLists();
   void Delete();
 
   NTFSDriver& driver_;

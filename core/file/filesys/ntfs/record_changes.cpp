@@ -123,12 +123,22 @@ SpaceToFree BaseFileRecord::FindClusters() {
   return clusters;
 }
 
+// Takes the file out of the volume's lists. They are read for that, so it goes before Delete, which
+// must do without.
+void BaseFileRecord::LeaveLists() {
+  const auto leave = [&] {
+    for (const auto& [list, key] : FindListEntries()) list->Remove(key);
+  };
+  if (driver_.Run(leave).Code() == 0) return;
+  const Common::Error error = driver_.Run(leave);  // nobody else can try again
+  if (error.Code() == 0) return;
+  driver_.RequireCheck();
+  driver_.KeepFailure(error);
+}
+
 // Gives up the file and all that it holds. What fails stops none of the rest.
 void BaseFileRecord::Delete() {
   Common::FirstFailure failure;
-  failure.Try([&] {
-    for (const auto& [list, key] : FindListEntries()) list->Remove(key);
-  });
   failure.Try([&] { driver_.FreeClustersLater(FindClusters()); });
   for (const auto& [number, bytes] : extensions_) {
     failure.Try([&] { driver_.FreeLater(kFreedRecords, number); });

@@ -6,6 +6,7 @@
 #include "core/file/filesys/framework/windows.h"
 #include "core/file/filesys/ntfs/format.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
+#include "tests/simulated/volume_access.h"
 
 // What the driver writes must satisfy the real tools, and read back by them as it was meant.
 
@@ -13,9 +14,17 @@ namespace {
 
 // A file with all that other lists of the volume tell of it, and what the driver makes of such.
 TEST(NtfsChanges, KeepWhatTheVolumeListsOfAFile) {
-  NtfsVolume volume("make 6M -c 4096");
+  NtfsVolume volume(
+      "make 6M -c 4096; mkdir -p tree/links\n"
+      "for i in $(seq 150); do ln -s x tree/links/$i; done; fill");
   {
     const std::unique_ptr<rio_dir> root = volume.Mount();
+    // From the last one on, the list is read for what takes an entry's place.
+    for (int i = 150; i != 0; --i) {
+      root->Remove(Simulated::ToUtf16("links/" + std::to_string(i)).c_str());
+      ASSERT_EQ(root->TakeError().Code(), 0u) << i;
+    }
+    root->RemoveDir(u"links");
     root->CreateDir(u"dir");
     for (const char16_t* name : {u"a long file name", u"gone"}) {
       const std::unique_ptr<rio_file> file(root->Create(name, false));
