@@ -56,6 +56,7 @@ class NTFSDirectory : public FileSystemDriver::DirectoryObject, public NTFSFileO
  private:
   FilePtr OpenAsFile(const IndexEntry& entry);
   void CheckNewName(const std::u16string& name) const;
+  void AddMissingNames(BaseFileRecord& file, Bytes key);
   ITreeT::Position FindForChange(const std::u16string& name);
   FileRecordRef OpenRecord(const std::u16string& name);
   FileRecordRef CreateObject(const std::u16string& name, bool is_directory);

@@ -54,15 +54,6 @@ std::vector<NameValue> FindLink(const std::vector<NameValue>& names, Bytes key) 
   return link;
 }
 
-// After a power cut a directory may show a name that the file's record lacks. It's added, and the
-// others stay: any of them may lead to the contents, too, which then don't go with this one.
-void AddMissingName(BaseFileRecord& file, Bytes key) {
-  std::vector<NameValue> names = file.FileNames();
-  if (FindName(names, key) != names.end()) return;
-  names.emplace_back(key.begin(), key.end());
-  file.SetFileNames(names);
-}
-
 }  // namespace
 
 bool HasEntries(BaseFileRecord& directory) {
@@ -77,8 +68,25 @@ void NTFSDirectory::CheckNewName(const std::u16string& name) const {
   if (GetReparseTag() & kLeadsElsewhere) throw Common::Error(kHere.At(), Common::kCreateFailed);
 }
 
-// Finds an entry that is about to change. Files of the system count as not existing, as when
-// they're opened, and its own never lose a name.
+// After a power cut a directory may show a name that the file's record lacks. All are added that it
+// shows of the file, since a short one goes with its long one. They come first, so that each finds
+// its partner among them. The others stay: any of them may lead to the contents, too, which then
+// don't go with these.
+void NTFSDirectory::AddMissingNames(BaseFileRecord& file, Bytes key) {
+  std::vector<NameValue> names = file.FileNames();
+  if (FindName(names, key) != names.end()) return;
+  for (ITreeT::Position next = Tree().Begin(); next; Tree().Next(next)) {
+    const Bytes shown = Tree().Key(next);
+    if (Tree().Entry(next).file_reference == file.GetFileReference() &&
+        FindName(names, shown) == names.end()) {
+      names.emplace(names.begin(), shown.begin(), shown.end());
+    }
+  }
+  file.SetFileNames(names);
+}
+
+// Finds an entry that is about to change, and mends the names of its file. Files of the system
+// count as not existing, as when they're opened, and its own never lose a name.
 ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
   ITreeT::Position position = FindFile(name);
   const IndexEntry& entry = Tree().Entry(position);
@@ -87,7 +95,7 @@ ITreeT::Position NTFSDirectory::FindForChange(const std::u16string& name) {
     throw Common::Error(kHere.At(), Common::kFileNotFound);
   }
   if (!IsDirectory(entry)) {
-    AddMissingName(*driver_.OpenFileRecord(entry.file_reference), Tree().Key(position));
+    AddMissingNames(*driver_.OpenFileRecord(entry.file_reference), Tree().Key(position));
   }
   return position;
 }

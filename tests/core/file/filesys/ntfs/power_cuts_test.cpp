@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "core/file/filesys/framework/windows.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/power_cuts.h"
 
@@ -36,6 +37,11 @@ TEST(NtfsPowerCuts, LeaveFilesWhoseNamesCanChange) {
       [&](rio_dir& root) {
         put(root, u"newer", "333");
         root.Rename(u"newer", u"file");
+      },
+      [](rio_dir& root) {
+        root.Remove(u"dir/a long name");
+        root.TakeError();  // it may be gone from there
+        root.CreateDir(u"dir/ALONGN~1");
       }};
   // The records of folder and file don't go to the disk at once when others lie between them.
   NtfsVolume start("make 4M -c 4096; mkdir tree; touch $(seq -f tree/%g 99); fill");
@@ -45,9 +51,17 @@ TEST(NtfsPowerCuts, LeaveFilesWhoseNamesCanChange) {
     put(*root, u"file", "111");
     put(*root, u"new", "222");
     root->CreateHardLink(u"dir/link", u"new");
+    put(*root, u"dir/a long name", "444");
+    SetShortNameRequest request{{RequestCode("SSFN")}, u"a long name", u"ALONGN~1"};
+    std::unique_ptr<rio_dir>(root->OpenDir(u"dir"))->IOCTL(&request);
   }
   Simulated::CutPower(
-      start, [](NtfsVolume& volume) { volume.Mount()->Rename(u"new", u"file"); },
+      start,
+      [](NtfsVolume& volume) {
+        const std::unique_ptr<rio_dir> root = volume.Mount();
+        root->Rename(u"new", u"file");
+        root->Rename(u"dir/a long name", u"moved");
+      },
       [&](const NtfsVolume& cut, const std::string& when) {
         for (const auto& change : kChanges) {
           NtfsVolume volume = cut;
