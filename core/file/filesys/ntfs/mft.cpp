@@ -105,7 +105,9 @@ void Mft::RenewMirror() {
       data_->Read(number * record_size_, record_size_, record.data());
       mirror_->Read(number * record_size_, record_size_, copy.data());
       if (copy != record) mirror_->Write(number * record_size_, record, kWriteTableCopy);
-    } catch (const Common::Error&) {
+    } catch (const Common::Error& error) {
+      const uint32_t code = error.Code();
+      if (code != Common::kFileCorrupted.code && code != Common::kReadFailed.code) throw;
     }
   }
 }
