@@ -127,7 +127,7 @@ bool HasPreliminaryAttributes(const std::u16string& path) {
 }
 
 // Finishes what a power cut has left of a file's renaming.
-void TakePreliminaryAttributes(const std::u16string& path) try {
+void ClearPreliminaryAttributes(const std::u16string& path) try {
   if (HasPreliminaryAttributes(path)) OpenLoaderEfiFile(path, kUpdateFile)->SetAttributes(0);
 } catch (const Common::Error&) {  // the machine starts a hidden file, too
 }
@@ -285,7 +285,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     // These open the file for themselves: as long as one is open that couldn't be read, the
     // firmware doesn't delete it.
     if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) {
-      TakePreliminaryAttributes(path);
+      ClearPreliminaryAttributes(path);
       return Discard(*content);
     }
     if (IsBroken(path))
