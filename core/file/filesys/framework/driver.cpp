@@ -64,7 +64,7 @@ bool FileSystemDriver::SaveClosedFiles() {
 }
 
 bool FileSystemDriver::FlushAtEnd() noexcept {
-  return Run([&] { Flush(); }).Code() == 0 || Run([&] { Flush(); }).Code() == 0;
+  return RunAtEnd([&] { Flush(); }).Code() == 0;
 }
 
 bool FileSystemDriver::FreeSpace() {

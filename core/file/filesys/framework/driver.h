@@ -98,8 +98,7 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
   // Keeps a failure with nobody to tell, in a destructor for instance. The next Flush raises the
   // first.
   void KeepFailure(const Common::Error& error);
-  // Flushes for the destructor, and once more if that fails, since nobody else can try again. False
-  // when something didn't reach the disk.
+  // Flushes for the destructor. False when something didn't reach the disk.
   bool FlushAtEnd() noexcept;
 
   // The directory that the cache keeps for the id. Holds no reference for the caller: who keeps it
@@ -137,6 +136,14 @@ class FileSystemDriver : public FileSystemMountHandler, public VolumeBlocks {
     bool may_help = SaveClosedFiles();
     if (error.Code() == Common::kDiskFull.code) may_help |= FreeSpace();
     return may_help ? Run(operation) : error;
+  }
+
+  // Runs an operation as Run does, and once more if it fails, for where something ends and nobody
+  // else can try again.
+  template <class Operation>
+  Common::Error RunAtEnd(Operation&& operation) {
+    const Common::Error error = Run(operation);
+    return error.Code() == 0 ? error : Run(operation);
   }
 
   // Runs one public operation on the volume, with the driver locked and exhausted memory turned

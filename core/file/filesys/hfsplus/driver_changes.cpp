@@ -178,8 +178,7 @@ HFSPlusDriver::~HFSPlusDriver() {
   ClearDirectoryCache();
   if (!in_use_) return;
   if (!FlushAtEnd() || NeedsCheck()) return;
-  // A mark that fails is tried once more, since nobody else can do that.
-  if (Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
+  RunAtEnd([&] { MarkUnmounted(); });
 }
 
 void HFSPlusDriver::MarkUnmounted() {

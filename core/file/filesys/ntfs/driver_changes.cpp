@@ -23,8 +23,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/ntfs/driver_changes"};
 // The mark that the volume is in use is the first that a change writes, and goes last.
 NTFSDriver::~NTFSDriver() {
   ClearDirectoryCache();
-  const auto give_back = [&] { mft_->GiveBackSpare(); };
-  if (Run(give_back).Code() != 0) Run(give_back);  // nobody else can try again
+  RunAtEnd([&] { mft_->GiveBackSpare(); });
   if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
   const Common::Error error = Run([&] {
     SetVolumeFlags(kVolumeIsDirty, 0);

@@ -126,11 +126,9 @@ SpaceToFree BaseFileRecord::FindClusters() {
 // Takes the file out of the volume's lists. They are read for that, so it goes before Delete, which
 // must do without.
 void BaseFileRecord::LeaveLists() {
-  const auto leave = [&] {
+  const Common::Error error = driver_.RunAtEnd([&] {
     for (const auto& [list, key] : FindListEntries()) list->Remove(key);
-  };
-  if (driver_.Run(leave).Code() == 0) return;
-  const Common::Error error = driver_.Run(leave);  // nobody else can try again
+  });
   if (error.Code() == 0) return;
   driver_.RequireCheck();
   driver_.KeepFailure(error);
