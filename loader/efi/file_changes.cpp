@@ -74,9 +74,10 @@ bool IsForWantOfRoom(const Common::Error& error) {
   return error.Inner().Code() == Fdisk::EfiStatusToCode(efi::kVolumeFull);
 }
 
-// Writes all of `content` to the disk, into an empty file. It asks for its room at once: a write
-// that finds too little leaves clusters behind that nobody has after a power cut.
-void Write(ri_file& content, EfiFile& file) {
+// Writes all of `content` to the disk, into an empty file, and returns its size. It asks for its
+// room at once: a write that finds too little leaves clusters behind that nobody has after a power
+// cut.
+uint64_t Write(ri_file& content, EfiFile& file) {
   content.Rewind();
   const uint64_t size = content.GetSize();
   if (content.HasError()) throw content.TakeError();
@@ -91,17 +92,25 @@ void Write(ri_file& content, EfiFile& file) {
   Require(copied == size, kHere.At(), Common::kEndOfFile);
   file.Flush();
   if (file.HasError()) throw file.TakeError();
+  return size;
 }
 
 std::unique_ptr<EfiFile> Create(const std::u16string& path, uint64_t attributes, ri_file& content) {
   auto file = OpenLoaderEfiFile(path, kCreateFile, attributes);
+  uint64_t size = 0;
   try {
-    Write(content, *file);
+    size = Write(content, *file);
   } catch (...) {
     file->Delete();
     throw;
   }
-  return file;
+  // When the disk has refused the size, some firmware takes the content without a word, and leaves
+  // an empty file when it's closed.
+  file.reset();
+  file = OpenLoaderEfiFile(path, kUpdateFile);
+  if (file->GetSize() == size) return file;
+  file->Delete();
+  throw Common::Error(kHere.At(), Common::kWriteFailed);
 }
 
 // Compares two files. One that can't be read has no content.

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "core/common/error_text.h"
 #include "core/xml/xml.h"
 #include "loader/efi/jobs.h"
@@ -149,6 +151,34 @@ TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
   EXPECT_EQ(Codes(Move(u"new", u"old")), (std::vector<uint32_t>{0x40008, 0x10D01A}));
   EXPECT_EQ(*volume.Find(u"old"), "long and old");
   EXPECT_TRUE(volume.Find(u"new"));
+}
+
+// The firmware couldn't note the size of the copy, and takes the content all the same.
+TEST_F(Rename, KeepsBothFilesWhenTheCopyIsEmptyOnceItIsClosed) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", "new");
+  static efi::File real;
+  static efi::File* without_size;
+  real = volume.file;
+  without_size = nullptr;
+  volume.file.SetInfo = [](efi::File* self, const efi::Guid*, efi::Uintn, const void*) {
+    without_size = self;
+    return efi::kDeviceError;
+  };
+  volume.file.Close = [](efi::File* self) {
+    if (self == std::exchange(without_size, nullptr)) {
+      alignas(efi::FileInfo) char info[200];
+      efi::Uintn size = sizeof(info);
+      real.GetInfo(self, &efi::kFileInfoGuid, &size, info);
+      reinterpret_cast<efi::FileInfo*>(info)->FileSize = 0;
+      real.SetInfo(self, &efi::kFileInfoGuid, size, info);
+    }
+    return real.Close(self);
+  };
+  EXPECT_EQ(Codes(Move(u"new", u"old")), std::vector<uint32_t>{0x40003});
+  EXPECT_EQ(*volume.Find(u"old"), "old");
+  EXPECT_TRUE(volume.Find(u"new"));
+  EXPECT_FALSE(volume.Find(u"vantrel.0"));
 }
 
 // Firmware that refuses some of the changes to the volume, counted from 0.
