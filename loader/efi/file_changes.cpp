@@ -74,6 +74,13 @@ bool IsForWantOfRoom(const Common::Error& error) {
   return error.Inner().Code() == Fdisk::EfiStatusToCode(efi::kVolumeFull);
 }
 
+// Deletes an open file. The firmware may say that it couldn't when the file is gone all the same.
+void Delete(EfiFile& file, const std::u16string& path) try {
+  file.Delete();
+} catch (const Common::Error&) {
+  if (FileExists(path)) throw;
+}
+
 // Writes all of `content` to the disk, into an empty file, and returns its size. It asks for its
 // room at once: a write that finds too little leaves clusters behind that nobody has after a power
 // cut.
@@ -164,7 +171,7 @@ void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   const size_t name = path.rfind(u'\\') + 1;
   const auto file = WritePreliminary(path.substr(0, name), content);
   try {
-    if (old) old->Delete();
+    if (old) Delete(*old, path);
     file->Rename(path.substr(name));
     file->SetAttributes(0);
   } catch (...) {
@@ -259,10 +266,10 @@ void Overwrite(EfiFile& file, ri_file& content) {
 }
 
 // Deletes a file whose content has another place now.
-void Discard(EfiFile& file) {
+void Discard(EfiFile& file, const std::u16string& path) {
   MarkAsUnfinished(file);
   file.TakeError();  // it goes in any case
-  file.Delete();
+  Delete(file, path);
 }
 
 }  // namespace
@@ -282,7 +289,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     };
     Require(FileExists(target) && (!IsOwnImage(target) || has_its_size()), kHere.At(),
             Common::kFileCorrupted);
-    return content->Delete();
+    return Delete(*content, source);
   }
   std::unique_ptr<EfiFile> old;
   std::u16string path = target;
@@ -295,7 +302,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     // firmware doesn't delete it.
     if (HaveSameContent(*OpenLoaderEfiFile(path, kReadFile), *content)) {
       ClearPreliminaryAttributes(path);
-      return Discard(*content);
+      return Discard(*content, source);
     }
     if (IsBroken(path))
       DeleteFile(path);  // before a new file gets clusters that go with it
@@ -313,7 +320,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     else
       throw;
   }
-  Discard(*content);
+  Discard(*content, source);
 }
 
 }  // namespace EfiLoader

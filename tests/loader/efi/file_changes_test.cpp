@@ -153,6 +153,29 @@ TEST_F(Rename, DoesNotWriteOverATargetThatItCannotDelete) {
   EXPECT_TRUE(volume.Find(u"new"));
 }
 
+TEST_F(Rename, GoesOnWhenAFileHasGoneThatTheFirmwareCouldNotDelete) {
+  volume.Add(u"old", "old");
+  volume.Add(u"new", "new");
+  static efi::File real;
+  static bool is_full;
+  real = volume.file;
+  is_full = false;
+  volume.file.Delete = [](efi::File* self) {
+    is_full = true;
+    real.Delete(self);
+    return efi::kDeviceError;
+  };
+  volume.file.Open = [](efi::File* self, efi::File** file, const char16_t* name, uint64_t mode,
+                        uint64_t attributes) {
+    if (is_full && mode & efi::kFileModeCreate) return efi::kVolumeFull;
+    return real.Open(self, file, name, mode, attributes);
+  };
+  EXPECT_EQ(Move(u"new", u"old").Code(), 0u);
+  ASSERT_TRUE(volume.Find(u"old"));
+  EXPECT_EQ(*volume.Find(u"old"), "new");
+  EXPECT_FALSE(volume.Find(u"new"));
+}
+
 // The firmware couldn't note the size of the copy, and takes the content all the same.
 TEST_F(Rename, KeepsBothFilesWhenTheCopyIsEmptyOnceItIsClosed) {
   volume.Add(u"old", "old");
