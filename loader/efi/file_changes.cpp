@@ -249,19 +249,22 @@ void WriteInPlace(EfiFile& file, std::string_view content) {
 
 // Puts the content into a file that has another one. That isn't lost before the new one is in
 // memory and sure of its room.
-void Overwrite(EfiFile& file, ri_file& content) {
+void Overwrite(std::unique_ptr<EfiFile> file, const std::u16string& path, ri_file& content) {
   content.Rewind();
   const uint64_t size = content.GetSize();
   const auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
   content.Read(memory.get(), uint32_t(size));
   if (content.HasError()) throw content.TakeError();
 
-  GiveUpContent(file, std::max<uint64_t>(size, kUnfinished.size()));
+  GiveUpContent(*file, std::max<uint64_t>(size, kUnfinished.size()));
   const std::string_view bytes(reinterpret_cast<const char*>(memory.get()), size_t(size));
   try {
-    WriteInPlace(file, bytes);
-  } catch (const Common::Error&) {  // there's no way back, and the next try may succeed
-    WriteInPlace(file, bytes);
+    WriteInPlace(*file, bytes);
+  } catch (const Common::Error&) {
+    // There's no way back, and the next try may succeed. As long as the file is open, the firmware
+    // keeps the error.
+    file.reset();
+    WriteInPlace(*OpenLoaderEfiFile(path, kUpdateFile), bytes);
   }
 }
 
@@ -316,7 +319,7 @@ void MoveFile(const std::u16string& source, const std::u16string& target) {
     if (!FileExists(path))
       Create(path, 0, *content);  // some firmware can't rename
     else if (IsForWantOfRoom(error))
-      Overwrite(*old, *content);
+      Overwrite(std::move(old), path, *content);
     else
       throw;
   }

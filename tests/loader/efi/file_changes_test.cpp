@@ -204,7 +204,8 @@ TEST_F(Rename, KeepsBothFilesWhenTheCopyIsEmptyOnceItIsClosed) {
   EXPECT_FALSE(volume.Find(u"vantrel.0"));
 }
 
-// Firmware that refuses some of the changes to the volume, counted from 0.
+// Firmware that refuses some of the changes to the volume, counted from 0. After a refused write it
+// refuses all others until the file is closed.
 class RenameWithRefusals : public Rename {
  protected:
   RenameWithRefusals() {
@@ -215,7 +216,12 @@ class RenameWithRefusals : public Rename {
       return real.Open(self, file, name, mode, attributes);
     };
     volume.file.Write = [](efi::File* self, efi::Uintn* size, const void* buffer) {
-      return Refuses() ? efi::kDeviceError : real.Write(self, size, buffer);
+      if (Refuses()) failed = self;
+      return self == failed ? efi::kDeviceError : real.Write(self, size, buffer);
+    };
+    volume.file.Close = [](efi::File* self) {
+      if (self == failed) failed = nullptr;
+      return real.Close(self);
     };
     volume.file.Flush = [](efi::File* self) {
       return Refuses() ? efi::kDeviceError : real.Flush(self);
@@ -225,8 +231,9 @@ class RenameWithRefusals : public Rename {
       return Refuses() ? efi::kDeviceError : real.SetInfo(self, type, size, buffer);
     };
     volume.file.Delete = [](efi::File* self) {
+      if (self == failed) failed = nullptr;
       if (!Refuses()) return real.Delete(self);
-      self->Close(self);
+      real.Close(self);
       return efi::kDeviceError;
     };
   }
@@ -270,6 +277,7 @@ class RenameWithRefusals : public Rename {
   }
 
   static inline efi::File real;
+  static inline efi::File* failed;
   static inline int changes, first_refused, end_of_refused;
 };
 
