@@ -80,6 +80,7 @@ class ITreeT {
   const BaseFileRecord& Record() const { return record_; }
   void JoinChange(const Placement& placement) { change_.emplace(placement); }
   void Prepare(JointChange& change, JointWrite& write);
+  bool HasBlocksToGiveUp() const;
   void TakeBlocks();
   void FinishChange();
   void DropChange();

@@ -334,7 +334,7 @@ WriteOrder ITreeT::OrderInPlace(uint64_t vcn) {
 void ITreeT::Prepare(JointChange& change, JointWrite& write) {
   MoveKnownBlocks();
   LeaveFreeBlocks();
-  GiveUpBlocks();
+  if (!change_->placement.IsInPlace(record_)) GiveUpBlocks();
   std::map<uint64_t, std::vector<uint8_t>> first_blocks;
   for (auto& [vcn, node] : change_->nodes) {
     if (vcn == kRoot) continue;
@@ -363,6 +363,12 @@ void ITreeT::Prepare(JointChange& change, JointWrite& write) {
   layout.Replace(kBitmap, name_, 0, {MakeResident(kBitmap, name_, 0, bits)});
 }
 
+// Tells whether there are dropped blocks that the disk leads to until the blocks above them are
+// written, which change where they lie.
+bool ITreeT::HasBlocksToGiveUp() const {
+  return change_->placement.IsInPlace(record_) && !change_->dropped.empty();
+}
+
 void ITreeT::GiveUpBlocks() {
   for (const uint64_t vcn : change_->dropped) {
     if (!IsNew(vcn)) change_->known.push_back(allocation_->GetPosition(OffsetOf(vcn)));
@@ -374,6 +380,7 @@ void ITreeT::GiveUpBlocks() {
 
 // Puts the changed blocks among the others, as if they were stored.
 void ITreeT::TakeBlocks() {
+  if (HasBlocksToGiveUp()) GiveUpBlocks();
   change_->has_taken_blocks = true;
   for (auto& [vcn, node] : change_->nodes) {
     if (vcn != kRoot) blocks_.insert_or_assign(vcn, std::move(node));

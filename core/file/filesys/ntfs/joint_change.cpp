@@ -15,10 +15,7 @@ JointChange::~JointChange() {
 // Before blocks change where they lie, the disk gets what was prepared until then: together they
 // could want the same blocks in different orders.
 void JointChange::Begin(ITreeT& index) {
-  if (placement_.IsInPlace(index.Record()) && !indexes_.empty()) {
-    Prepare();
-    for (ITreeT* changed : indexes_) changed->TakeBlocks();
-  }
+  if (placement_.IsInPlace(index.Record()) && !indexes_.empty()) PrepareFirst();
   placement_.GoOnWith(index.Record());
   if (std::ranges::count(indexes_, &index)) return;
   indexes_.push_back(&index);
@@ -27,6 +24,12 @@ void JointChange::Begin(ITreeT& index) {
 
 FileLayout& JointChange::LayoutOf(BaseFileRecord& file) {
   return layouts_.try_emplace(&file, placement_, file).first->second;
+}
+
+// Prepares what the disk gets before the rest.
+void JointChange::PrepareFirst() {
+  Prepare();
+  for (ITreeT* index : indexes_) index->TakeBlocks();
 }
 
 void JointChange::Prepare() {
@@ -41,7 +44,10 @@ void JointChange::Prepare() {
   }
 }
 
+// Dropped blocks may still be in use on the disk until all others are there. Were they marked as
+// free before, a power cut could let new names take the place of old ones.
 void JointChange::Store() {
+  if (std::ranges::any_of(indexes_, &ITreeT::HasBlocksToGiveUp)) PrepareFirst();
   Prepare();
   driver_.Complete([&] {
     for (JointWrite& write : writes_) {

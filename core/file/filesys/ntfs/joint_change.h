@@ -26,6 +26,7 @@ class JointChange {
   void Store();
 
  private:
+  void PrepareFirst();
   void Prepare();
 
   Placement& placement_;

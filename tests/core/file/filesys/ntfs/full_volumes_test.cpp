@@ -8,6 +8,7 @@
 #include "core/file/filesys/ntfs/names.h"
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/known_changes.h"
+#include "tests/simulated/power_cuts.h"
 
 // Changes of names, and new files, where the volume has no room left for what they need.
 
@@ -197,6 +198,11 @@ class FullNtfsVolume : public testing::Test {
       steps.push_back("put " + Name(i) + " 50");
       steps.push_back("link " + Name(i) + " " + Link(i));
     }
+    FillVolume(steps);
+  }
+
+  // Takes an empty volume.
+  void FillVolume(std::vector<std::string> steps) {
     RunAll(KnownChanges({}, steps));
     volume_.disk.bytes =
         RunNtfsTools("cat >v.img; extract; make 4M -c 512; fill; cat v.img", volume_.disk.bytes);
@@ -320,6 +326,45 @@ TEST_F(FullNtfsVolume, KeepsEachNameWhenThePowerFails) {
     });
   }
   EXPECT_GT(renamed, 30);
+}
+
+// The folder gives up a block when the last name in it goes, while a block above it changes where
+// it lies. Were it free for new names before the disk has that one, the other names could go too.
+TEST_F(FullNtfsVolume, KeepsTheOtherNamesWhenNewOnesFollowAPowerCut) {
+  std::vector<std::string> steps{"mkdir many"}, removals;
+  for (int i = 100; i < 120; ++i) {
+    const std::string path = "many/" + std::to_string(i) + std::string(200, 'n');
+    steps.push_back("put " + path + " 50");
+    removals.insert(removals.end(), {"remove " + path, "flush"});
+  }
+  volume_ = NtfsVolume("make 4M -c 512");
+  FillVolume(steps);
+  const KnownChanges changes(tree_, removals);
+  Simulated::CutPower(
+      volume_,
+      [&](NtfsVolume& volume) {
+        const std::unique_ptr<rio_dir> root = volume.Mount();
+        for (size_t i = 0; i < removals.size(); ++i) EXPECT_EQ(changes.Run(*root, i), 0u);
+      },
+      [](NtfsVolume& cut, const std::string& when) {
+        const auto list = [&] {
+          std::set<std::string> names;
+          const Simulated::FoundTree found(*cut.Mount());
+          for (const auto& [path, bytes] : found.files) names.insert(path);
+          return names;
+        };
+        const std::set<std::string> names = list();
+        {
+          const std::unique_ptr<rio_dir> root = cut.Mount();
+          for (char16_t letter = u'a'; letter <= u'z'; ++letter) {
+            const std::u16string path = u"many/" + std::u16string(30, letter);
+            const std::unique_ptr<rio_file> file(root->Create(path.c_str(), false));
+          }
+        }
+        const std::set<std::string> later = list();
+        EXPECT_GT(later.size(), names.size()) << when;
+        EXPECT_TRUE(std::ranges::includes(later, names)) << when;
+      });
 }
 
 }  // namespace
