@@ -172,6 +172,7 @@ void FileLayout::ReturnList() {
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
   FreeLater(RunsOf(*list).Runs());
+  values_.erase({kAttributeList, {}});  // from an earlier Prepare
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 

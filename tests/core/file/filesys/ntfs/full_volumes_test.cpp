@@ -9,6 +9,7 @@
 #include "tests/core/file/filesys/ntfs/ntfs_volume.h"
 #include "tests/simulated/known_changes.h"
 #include "tests/simulated/power_cuts.h"
+#include "tests/simulated/volume_access.h"
 
 // Changes of names, and new files, where the volume has no room left for what they need.
 
@@ -91,6 +92,30 @@ TEST(NtfsWithoutRoom, KeepAFileWithManyNamesWhenThePowerFails) {
       EXPECT_THAT(change.Faults(Simulated::FoundTree(*root), 0, 1, {}), testing::IsEmpty()) << step;
       return true;
     });
+  }
+}
+
+// Another system has put the list of its attributes into a cluster, from which it can come back
+// without this name. The folder's block, with no other name left, goes where nothing can move.
+TEST(NtfsWithoutRoom, RemoveANameTogetherWithItsIndexBlock) {
+  NtfsVolume full(R"(make 4M -c 512; mkdir -p tree/many tree/links; touch tree/file
+      long=$(printf %0150d); touch $(seq -f tree/many/%g$long 101 140)
+      for name in links/1 links/2 links/3 links/4 many/100$long; do ln tree/file tree/$name; done
+      fill)");
+  {
+    const std::unique_ptr<rio_dir> root = full.Mount();
+    const uint32_t filled = FillUp(*root);
+    const std::unique_ptr<rio_file> filler(root->Open(updating{}, u"$filler", false));
+    filler->Truncate(filled - 512);  // the list needs a place, too
+  }
+  for (int others = 0; others < 12; ++others) {
+    NtfsVolume volume = full;
+    const std::unique_ptr<rio_dir> root = volume.Mount();
+    for (int number = 100 + others; number >= 100; --number) {
+      const std::string path = "many/" + std::to_string(number) + std::string(150, '0');
+      root->Remove(Simulated::ToUtf16(path).c_str());
+      EXPECT_EQ(root->TakeError().Code(), 0u) << number << " of " << others;
+    }
   }
 }
 
