@@ -35,6 +35,7 @@ class Bitmap {
   uint64_t count_;
   const uint64_t first_;
   uint64_t hint_;  // none below it is free
+  bool changing_ = false;
 };
 
 }  // namespace ntfs

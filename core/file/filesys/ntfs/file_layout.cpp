@@ -22,6 +22,9 @@ uint32_t ListEntrySize(const AttributeHeader& attribute) {
 FileLayout::FileLayout(const Placement& placement, BaseFileRecord& file)
     : placement_(placement), file_(file), driver_(file.Driver()) {
   for (const auto& [key, entry] : file.attributes_) {
+    // A change writes one list of attributes, into the room for the first one.
+    Require(key.first != kAttributeList || (key.second.empty() && entry.places.size() == 1),
+            kHere.At());
     for (const BaseFileRecord::Place& place : entry.places) {
       const AttributeHeader& header = file.GetAttributeRecord(key, place);
       const auto* start = reinterpret_cast<const uint8_t*>(&header);
@@ -236,6 +239,7 @@ void FileLayout::Relieve(uint64_t record) {
 bool FileLayout::Move(Part& part) {
   if (IsMft()) {
     if (part.Type() == kData && part.record == kMftRecord) {
+      if (part.IsResident()) return false;  // a named stream
       const uint64_t end = NonresidentOf(part.bytes).highest_vcn + 1;
       if (end <= driver_.ClustersOf(kFirstUserRecord * driver_.RecordSize())) return false;
       SplitMftData(part);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/file_layout.h"
@@ -238,6 +239,9 @@ ITreeT::Position ITreeT::FindBefore(const Position& position) {
   }
   Require(Node(vcn).HasKeys(), kHere.At());
   before.path.push_back({vcn, Node(vcn).LastKey()});
+  // In a damaged index the way down may lead back up. What changes there once has other offsets.
+  std::set<uint64_t> nodes;
+  for (const Step& step : before.path) Require(nodes.insert(step.vcn).second, kHere.At());
   return before;
 }
 
@@ -276,6 +280,8 @@ uint64_t ITreeT::CreateIndexBuffer() {
     throw Common::Error(kHere.At(), Common::kDiskFull);
   }
   const uint64_t vcn = TakeBlock() * vcns_per_block_;
+  // A damaged bitmap may call a block free that is in use.
+  Require(!blocks_.contains(vcn) && !change_->nodes.contains(vcn), kHere.At());
   change_->created.push_back(vcn);
   const IndexNode node(MakeBlock(block_size_, vcn), offsetof(IndexBlock, node), collation_,
                        vcns_per_block_);
@@ -295,7 +301,9 @@ uint64_t ITreeT::TakeBlock() {
                                           allocation_->GetPosition(block * block_size_));
   };
   // What was given up since the last one was taken is free after the next flush.
-  uint64_t block = last_taken_ < present && IsNew(last_taken_ * vcns_per_block_) ? last_taken_ : 0;
+  const bool goes_on = last_taken_ < std::min<uint64_t>(present, 8 * bits.size()) &&
+                       IsNew(last_taken_ * vcns_per_block_);
+  uint64_t block = goes_on ? last_taken_ : 0;
   while (block < 8 * bits.size() && !is_free(block)) ++block;
   if (block == 8 * bits.size()) bits.resize(bits.size() + kBitmapStep);
   if (allocation_ && block >= present) {

@@ -56,6 +56,8 @@ RecordBytes Mft::Read(uint64_t number) {
 void Mft::OpenForChanges() {
   if (bitmap_) return;
   mirror_ = driver_.OpenSystemRecord(kMirrorRecord)->NeedAttribute(kData);
+  // Both are walked to their ends, which must have a place on the disk.
+  for (const AttributeRef& records : {data_, mirror_}) records->GetPosition(records->Size() - 1);
   const AttributeRef bits = driver_.OpenSystemRecord(kMftRecord)->NeedAttribute(kBitmap);
   bitmap_.emplace(bits, std::min(data_->Size() / record_size_, 8 * bits->Size()), kFirstFree);
 }

@@ -116,7 +116,10 @@ uint32_t SecureStorage::WriteSecurityDescriptor(Bytes descriptor) {
     try {
       by_hash_.Insert(MakeEntry(hash_key, stored));
     } catch (...) {
-      by_id_.Delete(by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)}));
+      // An index that is out of order may not show what was just put there.
+      const auto added =
+          by_id_.FindNode({reinterpret_cast<const uint8_t*>(id_key), sizeof(id_key)});
+      if (added) by_id_.Delete(added);
       throw;
     }
   } catch (const Common::Error& error) {
