@@ -11,7 +11,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/hfsplus/btree"};
 }  // namespace
 
 void RecordPosition::CheckSize(uint64_t size) const {
-  Require(Data().size() >= size, kHere.At());
+  Require(node && Data().size() >= size, kHere.At());
 }
 
 // Finds the node's first record whose key isn't before the given one or, if wanted, is behind it.

@@ -21,7 +21,7 @@ struct RecordPosition {
   Bytes Key() const { return node->RecordKey(index); }
   Bytes Data() const { return node->RecordData(index); }
   // Returns the structure that the data begin with. Raises "The file is corrupted." when they are
-  // shorter.
+  // shorter, or when there is no record.
   template <class T>
   const T& As() const {
     CheckSize(sizeof(T));

@@ -148,9 +148,8 @@ void BTree::DeleteRecord(Bytes key) {
 }
 
 void BTree::UpdateRecord(const RecordPosition& position, Bytes data) {
-  const Bytes old = position.Data();
-  Require(data.size() <= old.size(), kHere.At());
-  memcpy(const_cast<uint8_t*>(old.data()), data.data(), data.size());
+  position.CheckSize(data.size());
+  memcpy(const_cast<uint8_t*>(position.Data().data()), data.data(), data.size());
   MarkChanged(*position.node);
 }
 

@@ -52,6 +52,7 @@ void BTree::Reserve(const std::vector<RecordChange>& changes) {
   const uint32_t depth = Header().tree_depth;
   // An empty tree needs its first leaf, and then each record can split one.
   if (depth == 0) return ReserveNodes(uint32_t(changes.size()) + 1);
+  Require(Header().root_node != 0, kHere.At());
 
   std::vector<Path> paths;
   std::map<uint32_t, NodeChange> level;  // by node

@@ -64,6 +64,7 @@ class NodeFile : public SpecialFile {
   uint32_t TakeFreeNode();
   void MakeNodes(uint32_t first, uint32_t count);
   bool SetInBTreeMap(uint32_t index, bool used);
+  uint32_t CountMappedNodes() const;
   void AddMapNode(uint32_t first);
   void AllocateNewUnusedNodesBunch();
   bool Grow(uint32_t blocks, uint32_t unit);

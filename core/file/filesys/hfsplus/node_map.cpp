@@ -31,6 +31,15 @@ void NodeFile::LoadBTreeMap() {
     next = node->Descriptor().next;
   }
   map_nodes_ = std::move(nodes);
+  // A damaged map may call these free, and they would become nodes of the tree.
+  for (const NodeRef& node : map_nodes_) SetInBTreeMap(node->Index(), true);
+}
+
+// Counts the nodes for which the map has a bit.
+uint32_t NodeFile::CountMappedNodes() const {
+  uint32_t count = 0;
+  for (const NodeRef& node : map_nodes_) count += uint32_t(MapPart(*node).size() * 8);
+  return count;
 }
 
 // Notes whether the node is in use. Returns false when it was noted so already.
@@ -106,6 +115,8 @@ void NodeFile::ReserveNodes(uint32_t nodes) {
 
 // Makes the file longer by one clump, or by less when the disk has less.
 void NodeFile::AllocateNewUnusedNodesBunch() {
+  // Else the next map node would take the place of a node in use.
+  Require(CountMappedNodes() >= Header().total_nodes, kHere.At());
   const uint32_t block_size = driver_.BytesPerBlock();
   const uint32_t node_size = header_node_->Size();
   const uint32_t unit = std::max(1u, node_size / block_size);
@@ -122,12 +133,7 @@ void NodeFile::AllocateNewUnusedNodesBunch() {
     HeaderRecord& header = ChangeHeader();
     header.free_nodes += total - header.total_nodes;
     header.total_nodes = total;
-    for (;;) {
-      uint32_t described = 0;
-      for (const NodeRef& node : map_nodes_) described += uint32_t(MapPart(*node).size() * 8);
-      if (described >= total) return;
-      AddMapNode(described);
-    }
+    while (CountMappedNodes() < total) AddMapNode(CountMappedNodes());
   });
 }
 

@@ -195,4 +195,115 @@ TEST(HFSPlusDamage, KeepsAFileWhoseAttributeHasAWrongName) {
   }
 }
 
+// Finds a node on the disk, in a tree that lies there in one piece.
+size_t PlaceOfNode(HFSPlusVolume& volume, const hfsplus::HFSPlusForkData& tree, uint32_t index) {
+  return tree.extents[0].start_block * volume.Header().block_size +
+         index * volume.TreeHeader(tree).node_size;
+}
+
+// Finds what the node has of the map of used nodes, in the tree of attributes. Returns the offset
+// of its end, behind which that of its beginning stands.
+hfsplus::big_uint16_t* OffsetsOfMap(HFSPlusVolume& volume, uint32_t index) {
+  const hfsplus::HFSPlusForkData& tree = volume.Header().attributes_file;
+  const size_t node = PlaceOfNode(volume, tree, index);
+  const size_t offsets = (volume.At<hfsplus::NodeDescriptor>(node).record_count + 1u) * 2;
+  return &volume.At<hfsplus::big_uint16_t>(PlaceOfNode(volume, tree, index + 1) - offsets);
+}
+
+void CutMapToOneByte(HFSPlusVolume& volume, uint32_t index) {
+  hfsplus::big_uint16_t* const offsets = OffsetsOfMap(volume, index);
+  offsets[0] = offsets[1] + 1;
+}
+
+// Both parts of the map begin with the bit of their own node.
+void CallFree(HFSPlusVolume& volume, uint32_t index) {
+  const hfsplus::HFSPlusForkData& tree = volume.Header().attributes_file;
+  volume.At<uint8_t>(PlaceOfNode(volume, tree, index) + OffsetsOfMap(volume, index)[1]) &= 0x7F;
+  volume.TreeHeader(tree).free_nodes += 1;
+}
+
+// The header node's part is cut on the sound volume too, so that the map goes on in this node.
+constexpr uint32_t kMapNode = 8;
+constexpr uint32_t kLastLeaf = 16;  // the first one that the map doesn't know when both are cut
+
+struct Damage {
+  const char* what;
+  void (*make)(HFSPlusVolume& volume, hfsplus::HeaderRecord& attributes);
+  uint32_t code;  // with which the changes end
+};
+
+const Damage kDamages[] = {
+    {"none", [](HFSPlusVolume&, hfsplus::HeaderRecord&) {}, 0},
+    // A search for the first record of "a" meets this one of "b" when the others of "a" are gone.
+    {"a key out of order",
+     [](HFSPlusVolume& volume, hfsplus::HeaderRecord&) {
+       constexpr size_t kRecord =
+           sizeof(hfsplus::ExtentsKey) + sizeof(hfsplus::HFSPlusExtentRecord);
+       const size_t leaf = PlaceOfNode(volume, volume.Header().extents_file, 1);
+       const size_t record = leaf + sizeof(hfsplus::NodeDescriptor) + 4 * kRecord;
+       volume.At<hfsplus::ExtentsKey>(record).file_id = 1;
+     },
+     Common::kFileCorrupted.code},
+    {"a map shorter than the tree",
+     [](HFSPlusVolume& volume, hfsplus::HeaderRecord& attributes) {
+       CutMapToOneByte(volume, kMapNode);
+       attributes.free_nodes = 0;  // so that the tree grows
+     },
+     Common::kFileCorrupted.code},
+    {"a map that calls its own node free",
+     [](HFSPlusVolume& volume, hfsplus::HeaderRecord&) { CallFree(volume, kMapNode); }, 0},
+    {"a map that calls the header node free",
+     [](HFSPlusVolume& volume, hfsplus::HeaderRecord&) { CallFree(volume, 0); }, 0},
+    {"a depth without a root",
+     [](HFSPlusVolume&, hfsplus::HeaderRecord& attributes) { attributes.root_node = 0; },
+     Common::kFileCorrupted.code},
+};
+
+// A change mends the damage on its way, or ends before it relies on it.
+TEST(HFSPlusDamage, LeadsNoChangeAstray) {
+  constexpr uint32_t kBlock = 4096;
+  HFSPlusVolume sound("2 compressed=1");
+  CutMapToOneByte(sound, 0);
+  // Two of them fill a node.
+  const auto add_attribute = [](hfsplus::HFSPlusDriver& driver, const char16_t* file,
+                                const std::u16string& name) {
+    const auto id = uint32_t(driver.OpenDirById(0)->GetIterator(file)->InodeId());
+    driver.Attributes().AddInlineAttributeDataForFileId(id, name, std::vector<uint8_t>(4000));
+  };
+  const hfsplus::HFSPlusForkData& attributes = sound.Header().attributes_file;
+  for (int i = 100; sound.TreeHeader(attributes).last_leaf_node != kLastLeaf; ++i) {
+    const auto driver = sound.MountDriver();
+    driver->BeginChange();
+    add_attribute(*driver, u"stored", u"n" + WidenBytes(std::to_string(i)));
+  }
+  {
+    // Each has three records of extents beside the first eight.
+    const std::unique_ptr<rio_dir> root = sound.Mount();
+    const std::unique_ptr<rio_file> a(root->Create(u"a", false)), b(root->Create(u"b", false));
+    const std::string block(kBlock, 'x');
+    for (int piece = 0; piece < 4 * 8; ++piece) {
+      for (rio_file* file : {a.get(), b.get()}) file->Write(block.data(), kBlock);
+    }
+  }
+  for (const Damage& damage : kDamages) {
+    HFSPlusVolume volume = sound;
+    damage.make(volume, volume.TreeHeader(attributes));
+    uint32_t code = 0;
+    try {
+      const auto driver = volume.MountDriver();
+      driver->BeginChange();
+      const auto root = driver->OpenDirById(0);
+      root->Open(u"a")->Truncate(12 * kBlock);
+      for (const char16_t* name : {u"w", u"x", u"y", u"z"}) add_attribute(*driver, u"b", name);
+      root->Remove(u"b");
+    } catch (const Common::Error& error) {
+      code = error.Code();
+    }
+    EXPECT_EQ(code, damage.code) << damage.what;
+    if (code == 0) {
+      EXPECT_NO_THROW(volume.Listing()) << damage.what;
+    }
+  }
+}
+
 }  // namespace

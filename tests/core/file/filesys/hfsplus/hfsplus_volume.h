@@ -38,11 +38,12 @@ class HFSPlusVolume {
 
   hfsplus::VolumeHeader& Header() { return At<hfsplus::VolumeHeader>(1024); }
 
-  // What the catalog's first node says of the tree.
-  hfsplus::HeaderRecord& CatalogHeader() {
-    const size_t place = Header().catalog_file.extents[0].start_block * Header().block_size;
+  // What the first node of a tree says of it.
+  hfsplus::HeaderRecord& TreeHeader(const hfsplus::HFSPlusForkData& tree) {
+    const size_t place = tree.extents[0].start_block * Header().block_size;
     return At<hfsplus::HeaderRecord>(place + sizeof(hfsplus::NodeDescriptor));
   }
+  hfsplus::HeaderRecord& CatalogHeader() { return TreeHeader(Header().catalog_file); }
 
   // What a reader of the format finds there. Throws when something is wrong, and prints it.
   std::string Listing() { return RunHFSPlusTools("$scripts/check_volume.py image", disk.bytes); }
