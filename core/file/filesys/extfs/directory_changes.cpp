@@ -117,6 +117,8 @@ EntryPlace ExtfsDirectory::SplitRecord(EntryPlace place) {
 
 void ExtfsDirectory::FillEntry(EntryPlace& place, const std::string& name,
                                const ExtfsInode& inode) {
+  // On a damaged volume something else may have written to the block since the entry was checked.
+  place.block.CheckRange(place.offset, RecordSize(uint32_t(name.size())));
   WriteEntry(driver_, place.Change(), name, inode);
   CommitBuffer(driver_, *inode_, place.block);
   names_.Add(HashOf(name), place.Position());
@@ -124,6 +126,7 @@ void ExtfsDirectory::FillEntry(EntryPlace& place, const std::string& name,
 }
 
 void ExtfsDirectory::ClearEntry(EntryPlace& place) {
+  place.block.CheckRange(place.offset, RecordSize(place.Header().name_length));
   const size_t name = HashOf(NameOf(place.Header()));
   driver_.RememberLostName(Id(), name, place.block);
   names_.Remove(name, place.Position());

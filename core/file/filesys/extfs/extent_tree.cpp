@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <set>
 #include <span>
 
 #include "core/file/filesys/extfs/checks.h"
@@ -227,6 +228,10 @@ void ExtentsTree::MakeRoom() {
 void ExtentsTree::FillNode(const AllocatedBlocks& block, uint32_t depth,
                            std::span<const Extent> entries) const {
   auto node = driver_.GetBlockBuffer(block.Run().block, true);
+  // A damaged bitmap may call a node of this tree free.
+  for (const Node& old : nodes_) {
+    Require(!old.buffer || old.buffer.FirstBlock() != node.FirstBlock(), kHere.At());
+  }
   memset(node.Change(), 0, driver_.BytesPerBlock());
   auto& header = node.Change<ExtentHeader>(0);
   header.magic = kExtentMagic;
@@ -255,6 +260,12 @@ void ExtentsTree::GrowTree() {
 
 // Puts the entry behind the one that leads further down.
 void ExtentsTree::InsertBehind(Node& parent, const ExtentIndex& entry) {
+  // On a damaged volume the node may be the bitmap in which blocks were taken just now.
+  const uint32_t size =
+      parent.buffer ? driver_.BytesPerBlock() : uint32_t(sizeof(InodeRecord::block_area));
+  ValidateHeader(parent.header, size);
+  Require(parent.followed < parent.header->count && parent.header->count < parent.header->limit,
+          kHere.At());
   ExtentHeader& header = Change(parent);
   ExtentIndex* const entries = Entries<ExtentIndex>(header);
   ExtentIndex* const place = entries + parent.followed + 1;
@@ -346,8 +357,8 @@ class ExtentsCut {
   const uint64_t end_;
   ExtentList& released_;
   std::vector<ChangedNode> changes_;
-  BlockRun zeros_{};  // blocks that stay
-  uint64_t seen_nodes_ = 0;
+  BlockRun zeros_{};               // blocks that stay
+  std::set<uint64_t> seen_nodes_;  // by block
 };
 
 ExtentsCut::ExtentsCut(ExtfsDriver& driver, ExtfsInode& inode, uint64_t first, uint64_t end,
@@ -369,8 +380,10 @@ void ExtentsCut::Cut(ExtentHeader& node) {
     const bool is_before = i + 1u < node.count && entries[i + 1].first <= first_;
     const bool is_behind = i != 0 && entry.first >= end_;
     if (!is_before && !is_behind) {
-      // On a damaged volume many entries can name the same node.
-      Require(++seen_nodes_ <= inode_.GetBlockCount(), kHere.At());
+      // On a damaged volume many entries can name the same node, and each would get a copy.
+      Require(
+          seen_nodes_.insert(BlockOf(entry)).second && seen_nodes_.size() <= inode_.GetBlockCount(),
+          kHere.At());
       const BufferRef child = driver_.GetBlockBuffer(BlockOf(entry));
       VerifyNode(driver_, inode_, child, node);
       ChangedNode copy{child, {child.Data(), child.Data() + child.Size()}};
