@@ -230,11 +230,14 @@ void FATDriver::FATHandler::Link(uint32_t last, uint32_t cluster, bool is_new) {
 }
 
 bool ClusterChain::Next() {
-  if (!table_.NextRun(run_)) return false;
-  clusters_ += run_.Length();
-  if (run_.start == mark_ || clusters_ > table_.Layout().cluster_count) {
+  ClusterRun next = run_;
+  if (!table_.NextRun(next)) return false;
+  // The chain stays where it is then, so that nobody gets past this by another try.
+  if (next.start == mark_ || clusters_ + next.Length() > table_.Layout().cluster_count) {
     throw Common::Error(kHere.At(), Common::kFileCorrupted);
   }
+  run_ = next;
+  clusters_ += next.Length();
   // The mark moves on after ever more runs, so any circle comes back to it.
   if (std::has_single_bit(++runs_)) mark_ = run_.start;
   return true;

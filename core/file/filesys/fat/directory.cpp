@@ -45,7 +45,9 @@ FATDriver::FATDirectory::FATDirectory(FATDriver& driver, uint32_t first_cluster)
   per_buffer_ = buffers_[0].Size() / sizeof(fat::ShortEntry);
 }
 
+// A damaged directory may go on in a large file, and all that is read stays in memory.
 bool FATDriver::FATDirectory::ReadNextCluster() const {
+  if (buffers_.size() * per_buffer_ >= kMostEntries) return false;
   if (next_cluster_ == chain_.Run().end) {
     if (!chain_.Next()) return false;
     next_cluster_ = chain_.Run().start;

@@ -39,6 +39,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   // --- For files and cursors
 
   static constexpr size_t kNone = SIZE_MAX;
+  static constexpr size_t kMostEntries = 65536;  // other systems stop there
 
   FATDriver& Driver() const { return driver_; }
   const fat::ShortEntry& EntryAt(size_t place) const { return EntryAt<fat::ShortEntry>(place); }
@@ -124,7 +125,7 @@ class FATDriver::FATDirectory : public DirectoryObject {
   mutable std::vector<BufferRef> buffers_;  // one for each cluster that was read
   mutable ClusterChain chain_;
   mutable uint32_t next_cluster_ = 0;  // the one to read next, within the chain's run
-  size_t per_buffer_;
+  size_t per_buffer_ = 0;              // entries
   std::map<size_t, FATFile*> open_files_;
 
   mutable DirectoryNames known_names_;  // all before known_end_, and some behind it

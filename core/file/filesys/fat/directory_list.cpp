@@ -11,7 +11,6 @@ namespace {
 constexpr Common::SourceFile kHere{"core/file/filesys/fat/directory_list"};
 
 constexpr size_t kLongestName = 255;
-constexpr size_t kMostEntries = 65536;  // other systems stop there
 
 // Fills a part of a long name with its thirteen units.
 void FillPart(fat::LongNameEntry& part, std::u16string_view units) {

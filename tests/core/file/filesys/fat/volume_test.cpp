@@ -261,6 +261,37 @@ TEST_F(DamagedFatVolumes, DirectoriesInACircleEnd) {
   EXPECT_THAT(ListDirectory(u"dir"), testing::EndsWith("14 " + kCorrupted));
 }
 
+// A full directory's chain should end, and goes on instead.
+TEST_F(DamagedFatVolumes, NoNewNameGetsIntoAFile) {
+  const FatVolume sound("40M", "-F 32 -s 1", R"(
+      touch $(seq 30)
+      mmd -i f.img ::/dir
+      truncate -s 1M zeros; mcopy -i f.img zeros ::/
+      mcopy -i f.img $(seq 30) ::/dir
+      yes | head -c 5M >file; mcopy -i f.img file ::/)");
+  struct Row {
+    const char* next;
+    uint32_t code;
+  };
+  for (const auto& [next, code] :
+       {Row{kDir, Common::kFileCorrupted.code}, Row{kFile, Common::kCreateFailed.code}}) {
+    SCOPED_TRACE(next);
+    volume = sound;
+    volume.SetNext(volume.Next(Cluster(kDir)), Cluster(next));
+    {
+      const std::unique_ptr<rio_dir> root = volume.Mount();
+      for (const char16_t* name : {u"dir/new", u"dir/newer"}) {
+        EXPECT_EQ(std::unique_ptr<rio_file>(root->Create(name, false)), nullptr);
+        EXPECT_EQ(root->TakeError().Code(), code);
+      }
+    }
+    EXPECT_LT(volume.disk.bytes_moved, 3u << 20) << "what is read stays in memory";
+    const size_t files = size_t(volume.Layout().FirstSector(Cluster("ZEROS      "))) * 512;
+    EXPECT_TRUE(std::ranges::equal(std::string_view(volume.disk.bytes).substr(files),
+                                   std::string_view(sound.disk.bytes).substr(files)));
+  }
+}
+
 TEST_F(DamagedFatVolumes, NoDirectoryLeadsToTheRoot) {
   EXPECT_EQ(ListDirectory(u"empty"), "");
   volume.Entry(kEmpty).cluster = 0;
