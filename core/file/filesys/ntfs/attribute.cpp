@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/file/filesys/ntfs/attribute_record.h"
+#include "core/file/filesys/ntfs/checks.h"
 #include "core/file/filesys/ntfs/driver.h"
 #include "core/file/filesys/ntfs/encryption.h"
 #include "core/file/filesys/ntfs/lznt1.h"
@@ -68,12 +69,7 @@ const Run& Attribute::FindRun(uint64_t vcn) {
 
 // Reads the next part of the value's runs. Returns whether there was one.
 bool Attribute::ReadPart() {
-  Require(!reading_part_, kHere.At());
-  reading_part_ = true;
-  struct Reset {
-    bool& flag;
-    ~Reset() { flag = false; }
-  } reset{reading_part_};
+  const StepUnderWay reading(reading_part_, kHere.At());
   const AttributeHeader* header = record_.GetPart(type_, name_, parts_read_);
   if (!header) return false;
   const auto& part = static_cast<const NonresidentHeader&>(*header);

@@ -73,12 +73,7 @@ uint64_t Bitmap::Free(uint64_t first, uint64_t count) {
 uint64_t Bitmap::Change(uint64_t first, uint64_t count, bool in_use) {
   Require(first <= count_ && count <= count_ - first, kHere.At());
   // Without clusters of its own, a volume's bitmap would take these from itself, and so on.
-  Require(!changing_, kHere.At());
-  changing_ = true;
-  struct Reset {
-    bool& flag;
-    ~Reset() { flag = false; }
-  } reset{changing_};
+  const StepUnderWay changing(changing_, kHere.At());
   const uint64_t end = first + count;
   uint64_t changed = 0;
   for (uint64_t bit = first; bit < end;) {

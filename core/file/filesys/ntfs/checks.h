@@ -18,4 +18,19 @@ const T& At(Bytes data, size_t offset, const Common::ErrorLocation& at) {
   return *reinterpret_cast<const T*>(data.data() + offset);
 }
 
+// Marks a step as under way as long as it lives. Raises "The file is corrupted." when that is so
+// already, since only damage makes such a step need itself.
+class StepUnderWay {
+ public:
+  StepUnderWay(bool& mark, const Common::ErrorLocation& at) : mark_(mark) {
+    Require(!mark, at);
+    mark = true;
+  }
+  StepUnderWay(const StepUnderWay&) = delete;
+  ~StepUnderWay() { mark_ = false; }
+
+ private:
+  bool& mark_;
+};
+
 }  // namespace ntfs
