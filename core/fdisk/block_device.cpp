@@ -1,5 +1,7 @@
 #include "core/fdisk/block_device.h"
 
+#include <bit>
+
 #include "core/fdisk/efi_status.h"
 #include "platform/system.h"
 
@@ -29,11 +31,12 @@ BlockDevice::BlockDevice(efi::Handle handle, Common::Error& error)
     const efi::BlockIoMedia& media = *block_io_->Media;
     media_id_ = media.MediaId;
     SetSize(media.BlockSize, media.LastBlock);
-    if (media.BlockSize) {
+    // An empty drive has blocks of no size. All that reads volumes relies on a power of two.
+    if (std::has_single_bit(media.BlockSize)) {
       error = Common::NoError;
       return;
     }
-    status = efi::kNoMedia;  // an empty drive
+    status = media.BlockSize ? efi::kDeviceError : efi::kNoMedia;
   }
   error = StatusError(kHere.Stored(372), status);
 }
