@@ -94,7 +94,7 @@ FileSystemBufferHolder::BufferPtr FileSystemBufferHolder::NewBuffer(uint64_t byt
   // Half of the firmware's address space; a damaged volume can ask for any size.
   constexpr uint64_t kLargest = 0x7FFFFFFF;
   const uint64_t around = uint64_t(alignment) - 1 + offset + kSpareBytes;
-  if (bytes > kLargest - around) AllocationGuard::NewHandlerImpl();
+  if (around > kLargest || bytes > kLargest - around) AllocationGuard::NewHandlerImpl();
 
   auto buffer = std::make_unique<Buffer>();
   buffer->memory.reset(new uint8_t[bytes + around]);
