@@ -1,6 +1,7 @@
 #include "core/file/filesys/refs/volume.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "core/file/filesys/refs/directory.h"
@@ -18,7 +19,7 @@ uint16_t BootChecksum(Bytes sector) {
   uint16_t sum = 0;
   for (size_t i = offsetof(BootSector, name); i < sector.size(); ++i) {
     if (i - offsetof(BootSector, checksum) < sizeof(BootSector::checksum)) continue;
-    sum = uint16_t((sum >> 1 | sum << 15) + sector[i]);
+    sum = uint16_t(std::rotr(sum, 1) + sector[i]);
   }
   return sum;
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <random>
 
@@ -212,6 +213,9 @@ const Damage kDamages[] = {
     {"range that lies nowhere", "node b", kUnreadable, PutInValue(kPacked, 144, uint64_t(1) << 40)},
     {"range of the container itself", "node b", kUnreadable,
      PutInValue(kPacked, 144, uint64_t(10 * 2 * 16384))},
+    {"presence bits that end before the file", "node e", kUnreadable,
+     // The value's length, which the record tells in front of the key.
+     Replace<std::array<uint32_t, 5>>({48 + 2048, 10, 0, 0, 3}, {48 + 1, 10, 0, 0, 3})},
     {"cluster without data", "node e", kUnreadable, PutInValue(kPresence, 49, '\x7F')},
     {"empty chunk", "node e", kUnreadable, PutInValue(kChunks, 64 + 4, 0u)},
     {"chunk longer than its contents", "node e", kUnreadable, PutInValue(kChunks, 64 + 4, 99999u)},
