@@ -135,7 +135,11 @@ std::vector<uint8_t> Attribute::ReadAll(uint32_t most) {
 }
 
 void Attribute::ReadData(void* buffer, uint64_t offset, uint32_t count, uint32_t* done) {
-  if (!resident_ && flags_ & kEncrypted) RefuseEncrypted(record_);
+  if (!resident_ && flags_ & kEncrypted) {
+    // The keys may be called encrypted too, or lie in a record that can't be read without them.
+    const StepUnderWay refusing(reading_part_, kHere.At());
+    RefuseEncrypted(record_);
+  }
   if (offset >= Size()) return;
   count = uint32_t(std::min<uint64_t>(count, Size() - offset));
   auto* to = static_cast<uint8_t*>(buffer);

@@ -107,8 +107,8 @@ class Attribute {
   std::vector<uint8_t> value_;
 
   RunList runs_;
-  size_t parts_read_ = 0;  // of the attribute records that tell the runs
-  bool reading_part_ = false;
+  size_t parts_read_ = 0;      // of the attribute records that tell the runs
+  bool reading_part_ = false;  // or the keys of encrypted data
   uint64_t allocated_ = 0;
   uint64_t held_ = 0;  // without holes
   uint64_t size_ = 0;

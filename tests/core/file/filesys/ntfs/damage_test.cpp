@@ -205,6 +205,44 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
          At<AttributeDefinition>(bytes, place).least_size = 5000;
        },
        "new new "},
+      {"the keys of an encrypted file are encrypted themselves",
+       [](std::string& bytes) {
+         const size_t record = FindRecord(bytes, u"file");
+         const size_t data = FindAttribute(bytes, record, kData);
+         auto& header = At<NonresidentHeader>(bytes, data);
+         header.flags = kEncrypted;
+         AttributeRecord keys = MakeNonresident(kLoggedUtilityStream, u"$EFS", kEncrypted, 0,
+                                                header.highest_vcn + 1, MappingPairsOf(header));
+         NonresidentOf(keys).size = NonresidentOf(keys).initialized = 100;
+         NonresidentOf(keys).instance = 100;
+         const size_t behind = data + header.length;
+         Insert(bytes, record, behind, uint32_t(keys.size()));
+         memcpy(&bytes[behind], keys.data(), keys.size());
+       },
+       "file file "},
+      {"the table of all records is encrypted, and the keys lie in one of the others",
+       [](std::string& bytes) {
+         const size_t record = FindRecord(bytes, u"$MFT");
+         auto& data = At<AttributeHeader>(bytes, FindAttribute(bytes, record, kData));
+         data.flags = kEncrypted;
+         const size_t name = FindAttribute(bytes, record, kFileName);
+         auto& header = At<ResidentHeader>(bytes, name);
+         AttributeListEntry entry{};
+         entry.type = kData;
+         entry.length = 32;
+         entry.name_offset = sizeof(entry);
+         entry.instance = data.instance;
+         memcpy(&bytes[name + header.value_offset], &entry, sizeof(entry));
+         entry.type = kLoggedUtilityStream;
+         entry.length = 40;
+         entry.name_length = 4;
+         entry.record = kRootRecord;
+         memcpy(&bytes[name + header.value_offset + 32], &entry, sizeof(entry));
+         memcpy(&bytes[name + header.value_offset + 32 + sizeof(entry)], u"$EFS", 8);
+         header.type = kAttributeList;
+         header.value_length = 72;
+       },
+       "volume"},
       {"a file without links",
        [](std::string& bytes) { At<RecordHeader>(bytes, FindRecord(bytes, u"file")).links = 0; },
        "file file "},
