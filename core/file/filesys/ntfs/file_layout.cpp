@@ -175,7 +175,6 @@ void FileLayout::ReturnList() {
   if (list == parts_.end() || list->IsResident()) return;
   if (NonresidentOf(list->bytes).size > driver_.RecordSize() / 4) return;
   FreeLater(RunsOf(*list).Runs());
-  values_.erase({kAttributeList, {}});  // from an earlier Prepare
   Replace(kAttributeList, {}, 0, {MakeResident(kAttributeList, {}, 0, {})});
 }
 
@@ -474,7 +473,7 @@ void FileLayout::Prepare(JointWrite& write) {
           throw Common::Error(kHere.At(), Common::kDiskFull);
         }
       }
-      values_[{kAttributeList, {}}] = value;
+      Write(write, *list, value);
     }
   }
   for (const auto& [key, value] : values_) Write(write, FindFirst(key.first, key.second), value);
