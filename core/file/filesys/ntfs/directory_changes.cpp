@@ -140,6 +140,7 @@ FileRecordRef NTFSDirectory::CreateObject(const std::u16string& name, bool is_di
     record->SetEnds(true);
     throw;
   }
+  if (is_directory) driver_.WriteBehindFiles(Record());
   return record;
 }
 
@@ -222,7 +223,9 @@ void NTFSDirectory::Move(const std::u16string& name, NTFSDirectory& target,
     if (std::ranges::count(change.Names(), old_name)) change.Remove(Tree(), old_name);
   }
   change.Store();
-  if (leaves) driver_.EndMove(Record());
+  if (!leaves) return;
+  driver_.WriteBehindFiles(target.Record());
+  driver_.EndMove(Record());
 }
 
 void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
@@ -238,6 +241,7 @@ void NTFSDirectory::CreateHardLink(const std::u16string& new_name,
   NameChange change(driver_.OpenFileRecord(entry.file_reference));
   change.Add(Tree(), MakeName(header, new_name));
   change.Store();
+  driver_.WriteBehindFiles(Record());
 }
 
 void NTFSDirectory::CreateSymLink(const std::u16string& name, const std::u16string& target) {

@@ -113,6 +113,9 @@ class NTFSDriver : public FileSystemDriverWindows {
   // files.
   void BeginMove(const BaseFileRecord& from);
   void EndMove(const BaseFileRecord& from);
+  // Called after a change that lets this directory show a further name of a file, or a new
+  // directory that may get one. The disk gets the files' own records first.
+  void WriteBehindFiles(const BaseFileRecord& directory);
   // Tells whether files have left the directory that the disk may not have in their new place yet.
   bool IsMovedFrom(const BaseFileRecord& directory) const {
     return moved_from_ == directory.Number();

@@ -27,7 +27,7 @@ NTFSDriver::~NTFSDriver() {
   if (!FlushAtEnd() || NeedsCheck() || !marked_dirty_) return;
   const Common::Error error = Run([&] {
     SetVolumeFlags(kVolumeIsDirty, 0);
-    mft_->WriteLast(kVolumeRecord);  // even after its copy
+    mft_->WriteLater(kVolumeRecord, kWriteLastRecord);  // even after its copy
   });
   if (error.Code() == 0 && FlushAtEnd()) return;
   Run([&] { SetVolumeFlags(0, kVolumeIsDirty); });
@@ -87,7 +87,11 @@ void NTFSDriver::BeginMove(const BaseFileRecord& from) {
 
 void NTFSDriver::EndMove(const BaseFileRecord& from) {
   moved_from_ = from.Number();
-  mft_->WriteLast(from.Number());
+  mft_->WriteLater(from.Number(), kWriteLastRecord);
+}
+
+void NTFSDriver::WriteBehindFiles(const BaseFileRecord& directory) {
+  mft_->WriteLater(directory.Number(), kWriteNewNames);
 }
 
 void NTFSDriver::Free(uint32_t kind, uint64_t first, uint64_t count) {

@@ -75,7 +75,7 @@ WriteOrder Mft::OrderOf(uint64_t number, const RecordBytes& record) {
   const RecordHeader old = ReadHeader(number);
   const bool has_owner = old.links != 0 || old.base_record != 0;
   if (!(old.flags & kRecordInUse) || !has_owner) return FileSystemDriver::kWriteFirst;
-  return number < mirror_->Size() / record_size_ ? kWriteTable : FileSystemDriver::kWriteNormally;
+  return HasCopy(number) ? kWriteTable : FileSystemDriver::kWriteNormally;
 }
 
 void Mft::Add(JointWrite& write, uint64_t number, RecordBytes& record) {
@@ -83,7 +83,7 @@ void Mft::Add(JointWrite& write, uint64_t number, RecordBytes& record) {
   const WriteOrder order = OrderOf(number, record);
   PatchRecord(record);
   write.Add(*data_, number * record_size_, record, order);
-  if (number < mirror_->Size() / record_size_) {
+  if (HasCopy(number)) {
     write.Add(*mirror_, number * record_size_, record, kWriteTableCopy);
   }
   UnpatchRecord(record, sizeof(RecordHeader));
@@ -114,10 +114,14 @@ void Mft::RenewMirror() {
   }
 }
 
-void Mft::WriteLast(uint64_t number) {
-  for (uint32_t offset = 0; offset < record_size_; offset += data_->PieceSize()) {
-    data_->GetPiece(number * record_size_ + offset).Change(kWriteLastRecord);
-  }
+void Mft::WriteLater(uint64_t number, WriteOrder order) {
+  const auto change = [&](Attribute& records, WriteOrder wanted) {
+    for (uint32_t offset = 0; offset < record_size_; offset += records.PieceSize()) {
+      records.GetPiece(number * record_size_ + offset).Change(wanted);
+    }
+  };
+  change(*data_, order);
+  if (HasCopy(number)) change(*mirror_, WriteOrder(order - 1));
 }
 
 std::optional<uint64_t> Mft::FindFree() {

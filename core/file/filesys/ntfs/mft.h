@@ -34,13 +34,14 @@ class Mft {
   void Free(uint64_t first, uint64_t count);
   // Tells whether nothing on the disk leads to the record yet.
   bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
-  // Lets the disk get a record that has changed after all others.
-  void WriteLast(uint64_t number);
+  // Gives a record that has changed another place in the order of writing.
+  void WriteLater(uint64_t number, WriteOrder order);
 
  private:
   void OpenForChanges();
   RecordHeader ReadHeader(uint64_t number);
   bool IsInUse(uint64_t number) { return ReadHeader(number).flags & kRecordInUse; }
+  bool HasCopy(uint64_t number) const { return number < mirror_->Size() / record_size_; }
   WriteOrder OrderOf(uint64_t number, const RecordBytes& record);
   std::optional<uint64_t> FindFree();
   uint64_t NeedFree();

@@ -24,15 +24,20 @@ inline constexpr WriteOrder kWriteTable{WriteOrder(32)};
 inline constexpr WriteOrder kWriteTableCopy{WriteOrder(33)};
 // On a full disk, an index block that gains entries where it lies.
 inline constexpr WriteOrder kWriteGrownBlock{WriteOrder(34)};
-// All other records go normally, and behind them the bits of what has become free, when the record
-// that had it is gone.
-inline constexpr WriteOrder kWriteFreedBits{WriteOrder(65)};
-static_assert(kWriteFreedBits > FileSystemDriver::kWriteNormally);
+// All other records go normally, and behind them that of a directory that shows a further name of a
+// file. A file's own record must know such a name first: who then removes another one would remove
+// the contents with it.
+inline constexpr WriteOrder kWriteNewNames{WriteOrder(66)};
+// The bits of what has become free, when the record that had it is gone.
+inline constexpr WriteOrder kWriteFreedBits{WriteOrder(67)};
 // The record that waits for all others: of a directory that files were moved out of, or the
 // volume's own one when it says that nobody uses the volume.
-inline constexpr WriteOrder kWriteLastRecord{WriteOrder(66)};
+inline constexpr WriteOrder kWriteLastRecord{WriteOrder(69)};
+// Where a record that waits has a copy, that goes right before it.
+static_assert(kWriteNewNames - 1 > FileSystemDriver::kWriteNormally &&
+              kWriteLastRecord - 1 > kWriteFreedBits);
 // On a full disk, a block without others below it that loses entries where it lies.
-inline constexpr WriteOrder kWriteShrunkBlock{WriteOrder(67)};
+inline constexpr WriteOrder kWriteShrunkBlock{WriteOrder(70)};
 
 // What is freed later. Index blocks are free already where their index tells it, but mustn't be
 // taken before: they're known by where they lie on the volume.

@@ -79,4 +79,42 @@ TEST(NtfsPowerCuts, LeaveFilesWhoseNamesCanChange) {
       });
 }
 
+// A cut may leave a file in two folders. Who then removes the old name keeps what the new one
+// shows.
+TEST(NtfsPowerCuts, LeaveTheContentsToTheNewName) {
+  const struct {
+    const char16_t* name;
+    std::function<void(rio_dir&)> change;
+  } kRows[] = {
+      {u"to/moved", [](rio_dir& root) { root.Rename(u"from/file", u"to/moved"); }},
+      {u"to/link", [](rio_dir& root) { root.CreateHardLink(u"to/link", u"from/file"); }},
+      {u"to/new/newer/moved",
+       [](rio_dir& root) {
+         root.CreateDir(u"to/new");
+         root.CreateDir(u"to/new/newer");
+         root.Rename(u"from/file", u"to/new/newer/moved");
+       }},
+  };
+  // The table of all records has the folder before the file, and not beside it.
+  NtfsVolume start("make 4M -c 4096");
+  {
+    const std::unique_ptr<rio_dir> root = start.Mount();
+    for (const char16_t* name : {u"to", u"between", u"from"}) root->CreateDir(name);
+    std::unique_ptr<rio_file>(root->Create(u"from/file", false))->Write("1234", 4);
+  }
+  for (const auto& row : kRows) {
+    Simulated::CutPower(
+        start, [&](NtfsVolume& volume) { row.change(*volume.Mount()); },
+        [&](NtfsVolume& volume, const std::string& when) {
+          volume.Mount()->Remove(u"from/file");  // which may be gone already
+          const std::unique_ptr<rio_dir> root = volume.Mount();
+          const std::unique_ptr<rio_file> file(root->Open(updating{}, row.name, false));
+          if (!file && root->TakeError().Code() == Common::kFileNotFound.code) return;
+          std::string text(4, 0);
+          if (file) file->Read(text.data(), 4);
+          EXPECT_EQ(text, "1234") << when;
+        });
+  }
+}
+
 }  // namespace
