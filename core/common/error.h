@@ -3,6 +3,9 @@
 #include <cstdint>
 
 // Every failure of the system is a `Common::Error`: thrown by value, returned, or kept by a stream.
+//
+// The inner namespace, which every header of `Common` needs, keeps the library apart from programs
+// that use it and have a `Common` too: the linker merges classes of the same name without a word.
 namespace Common::inline Vantrel {
 
 // The place where an error was raised. The texts are static and outlive every record.
