@@ -18,7 +18,7 @@ constexpr Common::SourceFile kHere{"core/file/filesys/extfs/driver"};
 ExtfsDriver::~ExtfsDriver() {
   ClearDirectoryCache();
   if (!FlushAtEnd() || !marked_in_use_ || NeedsCheck() || super_.read_only & kQuota) return;
-  Run([&] { SetState(super_.state | kUnmounted); });
+  RunAtEnd([&] { SetState(super_.state | kUnmounted); });
 }
 
 std::unique_ptr<FileSystemDriver::DirectoryObject> ExtfsDriver::OpenDirById(uint64_t id) {

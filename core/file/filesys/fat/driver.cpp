@@ -30,8 +30,7 @@ FATDriver::FATDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start, uint64_t
 
 FATDriver::~FATDriver() {
   ClearDirectoryCache();
-  // What fails is tried once more, since nobody can mark the volume later.
-  if (FlushAtEnd() && Run([&] { MarkUnmounted(); }).Code() != 0) Run([&] { MarkUnmounted(); });
+  if (FlushAtEnd()) RunAtEnd([&] { MarkUnmounted(); });
 }
 
 // Refuses to change a volume with a filter: a name that is hidden could be given twice, and what is

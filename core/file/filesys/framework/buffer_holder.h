@@ -40,7 +40,7 @@ class FileSystemBufferHolder {
     kWriteFirst = 0,
     kWriteNormally = 64,
     // For what moves, such as a file to another directory: the run that takes it, then the one that
-    // loses it. See FileSystemDriver::WriteBefore.
+    // loses it. See VolumeBlocks::WriteBefore.
     kWriteTakers = 254,
     kWriteLosers = 255,
   };

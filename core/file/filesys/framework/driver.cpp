@@ -154,7 +154,7 @@ void FileSystemDriver::TrimDirectories(DirectoryObject& keep) {
   }
 }
 
-// Files need their directories. What can't be saved now is lost.
+// Files need their directories. What can't be saved now is lost, so all that fails is tried twice.
 void FileSystemDriver::ClearDirectoryCache() {
   SaveClosedFiles();
   SaveClosedFiles();

@@ -72,6 +72,8 @@ void VolumeBlocks::WriteBack() {
   try {
     WriteChanges();
   } catch (const Common::Error&) {
+    // Until the disk knows that files are removed, it still leads to their blocks. So the first
+    // failure forgets none: all of them are written once more.
     if (!HasFailed() || !ForgetFreedBlocks()) throw;
     WriteChanges();
   }
@@ -90,8 +92,7 @@ void VolumeBlocks::WriteChanges() {
 }
 
 // Drops what the cache has of removed files, and returns whether there are any. Else a block that
-// can't be written would keep all that comes later from the disk, although its file is gone. Until
-// the disk knows that, it still leads to their blocks: so first all of them are written once more.
+// can't be written would keep all that comes later from the disk, although its file is gone.
 bool VolumeBlocks::ForgetFreedBlocks() {
   bool has_any = false;
   for (const auto& [kind, space] : freed_later_) {
