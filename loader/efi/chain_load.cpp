@@ -6,6 +6,24 @@
 #include "loader/efi/own_image.h"
 
 namespace EfiLoader {
+namespace {
+
+constexpr Common::SourceFile kHere{"loader/efi/chain_load"};
+
+// Images that start each other share the firmware's one stack, and a configuration may start the
+// loader itself, again and again.
+constexpr int kMostRunningImages = 16;
+
+bool MayStartAnother() try {
+  efi::Handle image = Platform::image_handle;
+  for (int count = 0; count < kMostRunningImages; count++)
+    image = GetImageProtocol(image)->ParentHandle;
+  return false;
+} catch (const Common::Error&) {  // the firmware tells of no more
+  return true;
+}
+
+}  // namespace
 
 ChainLoad::ChainLoad(const xml_node& element) : path_(element.GetAttribute("Executable", u"")) {}
 
@@ -16,6 +34,7 @@ void ChainLoad::Execute() {
 void ExecuteFile(const std::u16string& path) {
   const auto at = [](uint32_t line) { return kFileSource.Stored(line, "ExecuteFile"); };
   efi::BootServices* firmware = Platform::boot_services;
+  Require(MayStartAnother(), kHere.At(), kRuntimeError);
 
   std::unique_ptr<ri_file> file = OpenLoaderFile(path);
   const uint64_t size = file->GetSize();

@@ -65,7 +65,7 @@ Menu::Menu(const xml_node& element) {
   Require(!entries_.empty(), AtInit(828), kBadConfiguration);
 }
 
-void Menu::Execute() {
+Action* Menu::Choose() const {
   if (!topic_.empty()) Platform::Print(u"%s\n", topic_.c_str());
   std::set<uint32_t> keys;
   for (const auto& [key, entry] : entries_) {
@@ -75,15 +75,18 @@ void Menu::Execute() {
 
   const int32_t timeout = delay_ == kNoDelay ? -1 : int32_t(std::min(delay_, kLongestDelay)) * 1000;
   const uint32_t key = WaitForAnyOfKeys(keys, timeout);
-  if (key == 0) {
-    if (default_entry_) default_entry_->action->Execute();
-    return;
-  }
+  if (key == 0) return default_entry_ ? default_entry_->action.get() : nullptr;
 
   const Entry& chosen = entries_.at(key);
   if (!chosen.confirmation.empty() && !Confirm(chosen.confirmation))
-    throw Common::Error(kConfigSource.Stored(892), kCanceled);
-  chosen.action->Execute();
+    throw Common::Error(kConfigSource.Stored(892, "Execute"), kCanceled);
+  return chosen.action.get();
+}
+
+// Nothing of the menu is left on the stack while the action runs: all images share the firmware's
+// one stack, and the action may start another.
+void Menu::Execute() {
+  if (Action* action = Choose()) action->Execute();
 }
 
 }  // namespace EfiLoader

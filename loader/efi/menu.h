@@ -29,6 +29,8 @@ class Menu : public Action {
  private:
   static constexpr uint32_t kNoDelay = 0xFFFFFFFF;
 
+  Action* Choose() const;  // null when nobody has chosen and there is no default entry
+
   uint32_t delay_ = kNoDelay;  // in seconds
   std::u16string topic_;
   std::map<uint32_t, Entry> entries_;  // by key code, which is the order on the screen

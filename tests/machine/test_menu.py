@@ -103,6 +103,13 @@ class Menu(LoaderTest):
         machine.wait_for("Error 0x148000c: Canceled\n")
         self.check_disk(machine)
 
+    def test_a_loader_that_starts_itself_ends_before_the_stack_does(self):
+        action = r'<Chainload Executable="\EFI\BOOT\BOOTIA32.EFI"/>'
+        for _ in range(126):  # as deep as a configuration may be
+            action = f'<Menu><Topic Delay="0"/><Entry Key="a" Default="">{action}</Entry></Menu>'
+        machine = self.boot(f"<a>{action}</a>")
+        machine.wait_for("Error 0x1480001: An EFI runtime error.\n")
+
 
 class Kernel(LoaderTest):
 

@@ -33,4 +33,17 @@ TEST_F(ChainLoading, RefusesFilesThatMemoryCannotHold) {
   EXPECT_TRUE(firmware.children.empty());
 }
 
+TEST_F(ChainLoading, EndsAChainOfImagesThatStartEachOther) {
+  const auto start = [] { EfiLoader::ExecuteFile(u"a.efi"); };
+  volume.Add(u"a.efi", "MZ");
+  efi::LoadedImage parents[15]{};
+  efi::LoadedImage* first = &firmware.image;
+  for (efi::LoadedImage& parent : parents) {
+    EXPECT_EQ(ErrorOf(start).Code(), 0u);
+    first->ParentHandle = firmware.Install(efi::kLoadedImageGuid, &parent);
+    first = &parent;
+  }
+  EXPECT_EQ(ErrorOf(start).Code(), 0x1480001u);
+}
+
 }  // namespace
