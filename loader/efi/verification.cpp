@@ -15,6 +15,10 @@ namespace {
 
 using namespace std::string_view_literals;
 
+// Kernels look for this mark at the end of all RAM disks, where up to three bytes may follow it.
+// They cut off as many bytes as it says, listed RAM disks too, and take them for options.
+constexpr std::string_view kBootOptionsMark = "#BOOTCONFIG\n";
+
 class RamDiskFileFilter : public LinuxEx::InputFilter {
  public:
   // `ended` tells whether the last member was a trailer.
@@ -87,6 +91,13 @@ void VerifyContents(ri_file& file) try {
   check(end <= file.GetSize());
   file.Seek(end);
   check(LinuxEx::SkipableIFile(&file).SkipZeros() == file.GetSize() - end);
+
+  // Plain archives have no room for the mark.
+  char last[kBootOptionsMark.size() + 3];
+  file.SeekEnd(-int64_t(sizeof(last)));
+  file.Read(last, sizeof(last));
+  const std::string_view ending(last, sizeof(last));
+  check(ending.find(kBootOptionsMark) == ending.npos);
 } catch (const Common::Error& error) {
   // The file is in memory, so where reading it fails, something is missing.
   if (error.Code() != Common::kReadFailed.code && error.Code() != Common::kEndOfFile.code) throw;

@@ -7,6 +7,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using Simulated::RunCommand;
 
 using Files = std::vector<std::unique_ptr<ri_file>>;
@@ -52,6 +53,10 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
   extra_field[3] = 4;
   extra_field.insert(10, 2, '\0');
   ASSERT_EQ(RunCommand("gzip -dc", extra_field), plain);
+  // An archive stored as it is, then an empty block that ends with the mark's beginning. The rest
+  // takes the place of checksum and size.
+  const std::string marked = gzip.substr(0, 10) + "\0\x7C\0\x83\xFF"s + trailer +
+                             "%\xC2\x31\t\0\0\0\xC0 \b\xDE#BOOTCONFIG\n"s;
 
   const struct {
     const char* what;
@@ -88,6 +93,8 @@ TEST(Verification, OtherRamDisksHoldPlainData) {
       {"a packed program behind gzip", gzip + RunCommand("gzip", program), 0x4000D},
       {"a packed program behind xz", xz + RunCommand("xz", program), 0x4000D},
       {"an optional field that kernels unpack", extra_field, 0x4000D},
+      {"the mark of boot options", marked + "\0\0\0"s, 0x4000D},
+      {"the mark where no kernel looks", marked + "\0\0\0\0"s, 0},
 
       {"nothing", "", 0x4000D},
       {"five bytes", "07070", 0x4000D},
