@@ -1,17 +1,14 @@
 #include "loader/efi/file_changes.h"
 
 #include <algorithm>
-#include <cstring>
-#include <vector>
 
 #include "core/common/file_errors.h"
 #include "core/common/text.h"
 #include "core/fdisk/efi_status.h"
-#include "core/file/memory_file.h"
 #include "core/file/stream_copy.h"
-#include "loader/efi/firmware.h"
 #include "loader/efi/loader_file.h"
 #include "loader/efi/own_image.h"
+#include "loader/efi/unfinished_file.h"
 
 namespace EfiLoader {
 namespace {
@@ -22,11 +19,6 @@ constexpr uint32_t kCopyBuffer = 0x8000;
 
 // These attributes tell a file under its preliminary name from somebody's own that is called so.
 constexpr uint64_t kPreliminary = efi::kFileAttributeHidden | efi::kFileAttributeSystem;
-
-// A file begins with this while it's overwritten or deleted. The firmware takes several steps for
-// that. After a power cut between them, the next start knows by it that the rest of the file is
-// worth nothing, and that some of its clusters may be free already.
-constexpr std::string_view kUnfinished = "Vantrel was replacing or deleting this file.\n";
 
 // Answers the path in the names that the volume itself gives: short names, ".." and letter case
 // make several paths to a file.
@@ -120,37 +112,17 @@ std::unique_ptr<EfiFile> Create(const std::u16string& path, uint64_t attributes,
   throw Common::Error(kHere.At(), Common::kWriteFailed);
 }
 
-// Compares two files. One that can't be read has no content.
-bool HaveSameContent(ri_file& file, ri_file& other) {
-  file.Rewind();
-  other.Rewind();
-  if (file.GetSize() != other.GetSize()) return false;
-  std::vector<char> bytes(kCopyBuffer), other_bytes(kCopyBuffer);
-  for (;;) {
-    uint32_t count = 0, other_count = 0;
-    file.Read(bytes.data(), kCopyBuffer, &count);
-    other.Read(other_bytes.data(), kCopyBuffer, &other_count);
-    const bool failed = file.TakeError().Code() != 0 || other.TakeError().Code() != 0;
-    if (failed || count != other_count) return false;
-    if (count == 0) return true;
-    if (memcmp(bytes.data(), other_bytes.data(), count) != 0) return false;
-  }
-}
-
 bool HasPreliminaryAttributes(const std::u16string& path) {
   const uint64_t attributes = OpenLoaderEfiFile(path, kReadFile)->GetAttributes();
   return (attributes & kPreliminary) == kPreliminary;
 }
 
-// Finishes what a power cut has left of a file's renaming.
 void ClearPreliminaryAttributes(const std::u16string& path) try {
   if (HasPreliminaryAttributes(path)) OpenLoaderEfiFile(path, kUpdateFile)->SetAttributes(0);
 } catch (const Common::Error&) {  // the machine starts a hidden file, too
 }
 
 // Puts the content into a file under a preliminary name, a short one that needs one entry alone.
-// After a power cut there may be such a file already. When it's whole it's taken as it is: the file
-// that it replaces may be half deleted, and a new one could get clusters that go with that one.
 std::unique_ptr<EfiFile> WritePreliminary(const std::u16string& folder, ri_file& content) {
   for (uint32_t number = 0; number < 1000; number++) {
     const std::u16string path = folder + u"vantrel." + WidenBytes(std::to_string(number));
@@ -165,8 +137,7 @@ std::unique_ptr<EfiFile> WritePreliminary(const std::u16string& folder, ri_file&
   throw Common::Error(kHere.At(), Common::kAlreadyExists);
 }
 
-// Puts the content into a new file at the path. If there is an old one, it goes when the new one is
-// whole.
+// Puts the content into a new file at the path, in place of the old one if there is one.
 void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   const size_t name = path.rfind(u'\\') + 1;
   const auto file = WritePreliminary(path.substr(0, name), content);
@@ -177,94 +148,6 @@ void Replace(const std::u16string& path, EfiFile* old, ri_file& content) {
   } catch (...) {
     file->Delete();
     throw;
-  }
-}
-
-// Reads what the mark takes the place of. Zeros stand for what isn't there or can't be read.
-std::string ReadBeginning(EfiFile& file) {
-  std::string bytes(kUnfinished.size(), '\0');
-  file.Rewind();
-  file.Read(bytes.data(), uint32_t(bytes.size()));
-  file.TakeError();
-  return bytes;
-}
-
-bool IsUnfinished(EfiFile& file) {
-  return ReadBeginning(file) == kUnfinished;
-}
-
-void WriteBeginning(EfiFile& file, std::string_view bytes) {
-  file.Rewind();
-  file.Write(bytes.data(), uint32_t(bytes.size()));
-  file.Flush();
-}
-
-// A file that is too short for the mark needs none: it has one cluster, which can be read even when
-// it's free already.
-void MarkAsUnfinished(EfiFile& file) {
-  if (file.GetSize() >= kUnfinished.size()) WriteBeginning(file, kUnfinished);
-}
-
-// Tells whether a power cut has left the file without some of its clusters while it was
-// overwritten.
-bool IsBroken(const std::u16string& path) {
-  const auto open = [&] { return OpenLoaderEfiFile(path, kReadFile); };
-  return IsUnfinished(*open()) && !HaveSameContent(*open(), *open());
-}
-
-// Marks a file that gets another content, and sets its size. When the firmware refuses either, the
-// old content stays: it may be the loader that the machine starts.
-void GiveUpContent(EfiFile& file, uint64_t size) {
-  const std::string old_beginning = ReadBeginning(file);
-  const uint64_t old_size = file.GetSize();
-  if (size > old_size) file.Resize(size);
-  try {
-    MarkAsUnfinished(file);
-    if (file.HasError()) throw file.TakeError();
-    file.Resize(size);
-  } catch (const Common::Error&) {
-    const uint64_t left = file.GetSize();
-    if (left < old_size) {       // some of the content has gone all the same
-      if (left == size) return;  // and the new one fits
-      throw;
-    }
-    WriteBeginning(file, old_beginning);
-    file.TakeError();
-    if (size > old_size) file.Resize(old_size);
-    throw;
-  }
-}
-
-// Writes the content over another one. The beginning comes last: the firmware might start an image
-// that has a part of each.
-void WriteInPlace(EfiFile& file, std::string_view content) {
-  const std::string_view beginning = content.substr(0, kUnfinished.size());
-  file.Seek(beginning.size());
-  file.Write(content.data() + beginning.size(), uint32_t(content.size() - beginning.size()));
-  file.Flush();
-  WriteBeginning(file, beginning);
-  if (file.HasError()) throw file.TakeError();
-  file.Resize(content.size());
-}
-
-// Puts the content into a file that has another one. That isn't lost before the new one is in
-// memory and sure of its room.
-void Overwrite(std::unique_ptr<EfiFile> file, const std::u16string& path, ri_file& content) {
-  content.Rewind();
-  const uint64_t size = content.GetSize();
-  const auto memory = AllocateBuffer(size, kHere.At(), Common::kReadFailed);
-  content.Read(memory.get(), uint32_t(size));
-  if (content.HasError()) throw content.TakeError();
-
-  GiveUpContent(*file, std::max<uint64_t>(size, kUnfinished.size()));
-  const std::string_view bytes(reinterpret_cast<const char*>(memory.get()), size_t(size));
-  try {
-    WriteInPlace(*file, bytes);
-  } catch (const Common::Error&) {
-    // There's no way back, and the next try may succeed. As long as the file is open, the firmware
-    // keeps the error.
-    file.reset();
-    WriteInPlace(*OpenLoaderEfiFile(path, kUpdateFile), bytes);
   }
 }
 
@@ -281,6 +164,15 @@ void DeleteFile(const std::u16string& path) {
   OpenLoaderEfiFile(path, kUpdateFile)->Delete();
 }
 
+// A power cut leaves one of these to the next start:
+//
+//     source      target                      how it goes on
+//     whole       as it was, or half written  from the beginning
+//     whole       half deleted, or gone       with the preliminary file, which is whole: a new one
+//                                             could get clusters that go with what's left there
+//     whole       unfinished                  from the beginning, but it deletes a broken one first
+//     whole       new, perhaps hidden         deletes the source
+//     unfinished  new                         deletes the source
 void MoveFile(const std::u16string& source, const std::u16string& target) {
   // A file that can't be deleted is refused before anything has changed.
   const auto content = OpenToDelete(source);
