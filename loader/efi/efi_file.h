@@ -5,8 +5,8 @@
 
 namespace EfiLoader {
 
-// A file that the firmware has opened, as a stream. It can't be truncated: what is written over an
-// existing file leaves the old tail.
+// A file that the firmware has opened, as a stream. What is written over an existing file leaves
+// the old tail: `Resize` cuts it off, `Truncate` only fails.
 class EfiFile : public rio_file {
  public:
   explicit EfiFile(OwnedFile file) : file_(std::move(file)) {}
