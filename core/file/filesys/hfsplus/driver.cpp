@@ -31,12 +31,12 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   if (HFSPlusVolumeHeader::IsSignatureInvalid(header)) throw NotThisFileSystem(kHere.At());
   Require(!HFSPlusVolumeHeader::IsBlockSizeInvalid(header, BlockSize()), kHere.At());
   disk_blocks_per_block_ = header.block_size / BlockSize();
-  bool is_journaled = false;
+  bool is_journal_current = false;
   if (header.attributes & kJournaled) {
     try {
       journal_ = std::make_unique<HFSPlusJournal>(*this, header, replay_items_);
-      is_journaled = IsJournalCurrent(header, ReadVolumeHeader(false));
-      if (!is_journaled) replay_items_.Clear();
+      is_journal_current = IsJournalCurrent(header, ReadVolumeHeader(false));
+      if (!is_journal_current) replay_items_.Clear();
     } catch (const NoJournal&) {
       // Systems that don't know the journal let its file be deleted.
       if (IsFromJournalKeeper(header)) throw;
@@ -52,7 +52,7 @@ HFSPlusDriver::HFSPlusDriver(Fdisk::SimpleDisk* disk, uint64_t partition_start,
   // The journal makes up for the missing mark of an unmount, but not for a change that isn't in it.
   const uint32_t attributes = Header()->attributes;
   read_only_ = filter_size != 0 || attributes & (kHardwareLock | kSoftwareLock | kInconsistent) ||
-               !(attributes & kUnmounted || is_journaled);
+               !(attributes & kUnmounted || is_journal_current);
   allocation_ = std::make_unique<AllocationFile>(*this);
   extents_overflow_ = std::make_unique<ExtentsOverflowFile>(*this);
   catalog_ = std::make_unique<CatalogFile>(*this);
