@@ -57,33 +57,37 @@ HFSPlusJournal::HFSPlusJournal(HFSPlusDriver& driver, const VolumeHeader& header
   Replay(items);
 }
 
-// A new journal gets its header now, unless the last writer kept none: no data show whether it's
-// still there. What the driver knows of the journal changes only when the disk has changed: after a
-// refused write all of this must run again.
 void HFSPlusJournal::MarkEmpty() {
-  const bool is_new = IsNew();
-  if (is_new && !IsFromJournalKeeper(*driver_.Header())) return;
+  if (IsNew()) return SetUp();
+  if (header_.start == header_.end) return;
   JournalHeader header = header_;
-  if (is_new) {
-    header = {};
-    header.magic = kJournalMagic;
-    header.endian = kJournalEndian;
-    header.size = info_.size;
-    header.block_list_size = kLargestBlockList;
-    header.header_size = driver_.BlockSize();
-    header.end = header.header_size;
-  } else if (header.start == header.end) {
-    return;
-  }
   header.start = header.end;
+  WriteHeader(header);
+}
+
+// Gives a new journal its header, unless the last writer kept none: no data show whether it's still
+// there.
+void HFSPlusJournal::SetUp() {
+  if (!IsFromJournalKeeper(*driver_.Header())) return;
+  JournalHeader header{};
+  header.magic = kJournalMagic;
+  header.endian = kJournalEndian;
+  header.size = info_.size;
+  header.block_list_size = kLargestBlockList;
+  header.header_size = driver_.BlockSize();
+  header.start = header.end = header.header_size;
+  WriteHeader(header);
+  JournalInfoBlock info = info_;
+  info.flags &= ~kJournalNeedsInitialisation;
+  driver_.WriteVolume(&info, info_place_, sizeof(info));
+  info_ = info;
+}
+
+// What the driver knows of the journal changes only when the disk has changed: after a refused
+// write, all of this must run again.
+void HFSPlusJournal::WriteHeader(JournalHeader header) {
   header.checksum = CalculateJournalChecksum(header);
   driver_.WriteVolume(&header, info_.offset, sizeof(header));
-  if (is_new) {
-    JournalInfoBlock info = info_;
-    info.flags &= ~kJournalNeedsInitialisation;
-    driver_.WriteVolume(&info, info_place_, sizeof(info));
-    info_ = info;
-  }
   header_ = header;
 }
 

@@ -36,6 +36,8 @@ class HFSPlusJournal {
  private:
   // Whether it has no header yet.
   bool IsNew() const { return info_.flags & kJournalNeedsInitialisation; }
+  void SetUp();
+  void WriteHeader(JournalHeader header);
   void ReadInfo(const VolumeHeader& header);
   void ReadHeader();
   void Replay(HFSPlusReplayItemsMap& items);
