@@ -54,19 +54,17 @@ std::vector<std::u16string> AttributesFile::GetAttributeNamesForFileId(uint32_t 
 }
 
 // Checks whether the attribute can be added, and notes in the catalog that the file has some: other
-// systems look for attributes only then. While the caller holds the nodes, nothing keeps it from
-// adding the first record.
-std::vector<NodeRef> AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name,
-                                                  const std::vector<RecordChange>& records) {
+// systems look for attributes only then.
+void AttributesFile::PrepareToAdd(uint32_t file_id, const std::u16string& name,
+                                  const std::vector<RecordChange>& records) {
   CatalogFileRecord record = driver_.Catalog().FindByFileID(file_id);
   if (GetAttributeForFileIdByName(file_id, name)) {
     throw Common::Error(kHere.At(), Common::kAlreadyExists);
   }
   Reserve(records);
-  std::vector<NodeRef> held = Hold(MakeAttributeKey(file_id, name));
+  LoadForChange({MakeAttributeKey(file_id, name)});
   record.flags |= kHasAttributes;
   driver_.Catalog().UpdateRecordFor(record);
-  return held;
 }
 
 void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std::u16string& name,
@@ -78,7 +76,8 @@ void AttributesFile::AddInlineAttributeDataForFileId(uint32_t file_id, const std
   if (value.empty() || key.size() + size + size % 2 + sizeof(big_uint16_t) > room / 2) {
     throw Common::Error(kHere.At(), Common::kNotSupported);
   }
-  const auto held = PrepareToAdd(file_id, name, {{key, size}});
+  const HeldNodes held(driver_);
+  PrepareToAdd(file_id, name, {{key, size}});
   std::vector<uint8_t> record(size);
   const InlineAttributeRecord start{big_uint32_t(kInlineAttribute), {}, big_uint32_t(value.size())};
   memcpy(record.data(), &start, sizeof(start));
@@ -93,7 +92,8 @@ void AttributesFile::AddAttributeDataForkForFileId(uint32_t file_id, const std::
     records.push_back({MakeAttributeKey(file_id, name, extents.StartBlockForRecord(i)),
                        sizeof(AttributeExtentsRecord)});
   }
-  const auto held = PrepareToAdd(file_id, name, records);
+  const HeldNodes held(driver_);
+  PrepareToAdd(file_id, name, records);
   ForkAttributeRecord record{};
   record.record_type = kForkAttribute;
   record.fork.logical_size = size;
@@ -126,16 +126,14 @@ ExtentsArray AttributesFile::BlocksOf(const Keys& keys) {
   return blocks;
 }
 
-std::vector<NodeRef> AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
+void AttributesFile::PrepareToDeleteAll(const std::vector<uint32_t>& file_ids) {
   Keys keys;
   for (const uint32_t id : file_ids) std::ranges::move(KeysForFileId(id), std::back_inserter(keys));
   driver_.CheckInUse(BlocksOf(keys));
   std::vector<RecordChange> removals;
   for (const auto& key : keys) removals.push_back({key});
   if (!removals.empty()) Reserve(removals);
-  std::vector<NodeRef> held = Hold(keys);
-  for (const uint32_t id : file_ids) FindPositionByKey(MakeAttributeKey(id, u""), &held);
-  return held;
+  LoadForChange(keys);
 }
 
 void AttributesFile::DeleteAllNamedForksForFileId(uint32_t file_id) {

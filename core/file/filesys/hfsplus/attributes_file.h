@@ -30,9 +30,8 @@ class AttributesFile : public BTree {
   void AddAttributeDataForkForFileId(uint32_t file_id, const std::u16string& name,
                                      const ExtentsArray& extents, uint64_t size);
   // Makes sure that all attributes of these files or folders can be deleted. Raises kDiskFull when
-  // the tree has no room for that. While the caller holds the nodes, no disk error stops it
-  // halfway.
-  std::vector<NodeRef> PrepareToDeleteAll(const std::vector<uint32_t>& file_ids);
+  // the tree has no room for that.
+  void PrepareToDeleteAll(const std::vector<uint32_t>& file_ids);
   // Deletes all attributes of the file or folder, and frees their blocks.
   void DeleteAllNamedForksForFileId(uint32_t file_id);
 
@@ -42,8 +41,8 @@ class AttributesFile : public BTree {
 
   Keys KeysForFileId(uint32_t file_id);
   ExtentsArray BlocksOf(const Keys& keys);
-  std::vector<NodeRef> PrepareToAdd(uint32_t file_id, const std::u16string& name,
-                                    const std::vector<RecordChange>& records);
+  void PrepareToAdd(uint32_t file_id, const std::u16string& name,
+                    const std::vector<RecordChange>& records);
 };
 
 }  // namespace hfsplus

@@ -30,20 +30,18 @@ uint32_t BTree::FirstRecord(const NodeBlock& node, Bytes key, bool behind) const
   return first;
 }
 
-RecordPosition BTree::FindPositionByKey(Bytes key, std::vector<NodeRef>* passed) {
+RecordPosition BTree::FindPositionByKey(Bytes key) {
   if (Header().root_node == 0) return {};
   uint32_t height = Header().tree_depth;
   Require(height != 0, kHere.At());
   NodeRef node = Node(Header().root_node, height);
   while (--height) {
-    if (passed) passed->push_back(node);
     const uint32_t behind = FirstRecord(*node, key, true);
     node = Node(node->ChildIndex(behind ? behind - 1 : 0), height);
   }
   // After a power cut the index may not know all leaves yet, so the search goes on in the next
   // ones.
   for (uint32_t leaves = 0;; ++leaves) {
-    if (passed) passed->push_back(node);
     const uint32_t index = FirstRecord(*node, key, false);
     if (index < node->NumRecords()) return {node, index};
     const uint32_t next = node->Descriptor().next;

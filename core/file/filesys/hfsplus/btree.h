@@ -41,10 +41,8 @@ class BTree : public NodeFile {
     size_t data_size = 0;  // in bytes, or 0 when the record goes
   };
 
-  // Finds the first record whose key is the given one or comes behind it. Adds the nodes that the
-  // search passes to `passed`, for a caller who will search once more when no disk error may stop
-  // it.
-  RecordPosition FindPositionByKey(Bytes key, std::vector<NodeRef>* passed = nullptr);
+  // Finds the first record whose key is the given one or comes behind it.
+  RecordPosition FindPositionByKey(Bytes key);
   // Finds the record with this key, or none.
   RecordPosition FindRecord(Bytes key);
   // Finds the record behind this one, or none.
@@ -56,8 +54,8 @@ class BTree : public NodeFile {
   // before records go. Raises kDiskFull when the disk has no room for the nodes that are missing. A
   // change that makes the records more leaves some nodes free, and others take the last ones.
   void Reserve(const std::vector<RecordChange>& changes);
-  // Adds a record, or deletes the one that has the key. After Reserve, both fail on a damaged tree
-  // or a disk error only, and then before any change.
+  // Adds a record, or deletes the one that has the key. After Reserve and with HeldNodes, both fail
+  // on a damaged tree or a disk error only, and then before any change.
   void AddRecord(Bytes key, Bytes data);
   void DeleteRecord(Bytes key);
   // Puts these data in place of the record's, and its key in place of the one that counts as the
@@ -68,10 +66,8 @@ class BTree : public NodeFile {
   // Counts the changes after which all positions from before are wrong.
   uint64_t Changes() const { return changes_; }
 
-  // Returns the nodes that a change at the key may need. While the caller holds them, no disk error
-  // stops it halfway.
-  std::vector<NodeRef> Hold(Bytes key);
-  std::vector<NodeRef> Hold(const Keys& keys);
+  // Reads the nodes that changes at these keys may need, for HeldNodes to keep.
+  void LoadForChange(const Keys& keys);
 
  protected:
   BTree(HFSPlusDriver& driver, uint32_t id) : NodeFile(driver, id) {}
@@ -85,7 +81,7 @@ class BTree : public NodeFile {
   virtual int CompareKeys(Bytes a, Bytes b) const = 0;
 
  private:
-  // The nodes from a leaf up to the root, and perhaps others behind them.
+  // The nodes from a leaf up to the root.
   using Path = std::vector<NodeRef>;
 
   uint32_t FirstRecord(const NodeBlock& node, Bytes key, bool behind) const;
@@ -94,7 +90,7 @@ class BTree : public NodeFile {
   RecordPosition FirstInOtherLeaves(const RecordPosition& position);
 
   Path FindPath(Bytes key);
-  void LoadNeighbours(Path& path);
+  void LoadNeighbours(const Path& path);
   RecordPosition FindParent(const NodeBlock& node, Bytes first_key);
   NodeRef SplitNode(NodeBlock& node, uint32_t index, Bytes record);
   void PutRecord(NodeBlock& node, uint32_t index, Bytes record, bool replace);

@@ -1,3 +1,5 @@
+#include <cassert>
+
 #include "core/common/file_errors.h"
 #include "core/file/filesys/hfsplus/btree.h"
 #include "core/file/filesys/hfsplus/driver.h"
@@ -78,32 +80,26 @@ BTree::Path BTree::FindPath(Bytes key) {
 
 // Brings into memory what a change may reach beside the path, so that no disk error stops it
 // halfway.
-void BTree::LoadNeighbours(Path& path) {
+void BTree::LoadNeighbours(const Path& path) {
+  assert(driver_.HoldsNodes() && "begin the change with HeldNodes");
   LoadBTreeMap();
-  for (size_t i = 0, end = path.size(); i < end; ++i) {
-    const NodeDescriptor descriptor = path[i]->Descriptor();
+  for (const NodeRef& node : path) {
+    const NodeDescriptor& descriptor = node->Descriptor();
     for (const uint32_t index : {descriptor.previous.value(), descriptor.next.value()}) {
-      if (index) path.push_back(Node(index, descriptor.height));
+      if (index) Node(index, descriptor.height);
     }
   }
 }
 
-std::vector<NodeRef> BTree::Hold(Bytes key) {
-  if (NodeSize() == 0) return {};
-  Path path = FindPath(key);
-  LoadNeighbours(path);
-  return path;
-}
-
-std::vector<NodeRef> BTree::Hold(const Keys& keys) {
-  std::vector<NodeRef> held;
-  for (const auto& key : keys) std::ranges::move(Hold(Bytes(key)), std::back_inserter(held));
-  return held;
+void BTree::LoadForChange(const Keys& keys) {
+  if (NodeSize() == 0) return;
+  for (const auto& key : keys) LoadNeighbours(FindPath(key));
 }
 
 void BTree::ReplaceRecord(Bytes key, Bytes data) {
-  const Path path = Hold(key);
+  const Path path = FindPath(key);
   Require(!path.empty(), kHere.At());
+  LoadNeighbours(path);
   const uint32_t index = FirstRecord(*path.front(), key, false);
   Require(
       index < path.front()->NumRecords() && CompareKeys(path.front()->RecordKey(index), key) == 0,
@@ -135,7 +131,7 @@ void BTree::AddRecord(Bytes key, Bytes data) {
 
 void BTree::DeleteRecord(Bytes key) {
   Require(NodeSize() != 0, kHere.At());
-  Path path = FindPath(key);
+  const Path path = FindPath(key);
   Require(!path.empty(), kHere.At());
   NodeBlock& leaf = *path.front();
   const uint32_t index = FirstRecord(leaf, key, false);

@@ -83,12 +83,10 @@ CatalogFileRecord CatalogFile::MakeHardLinkRecord(uint32_t number) {
 // Makes changes that the disk must get one after the other, since a power cut can come in between.
 // When the disk refuses a step, this and those before it are taken back.
 void CatalogFile::MakeInOrder(const std::vector<Step>& steps) {
-  std::vector<NodeRef> held;  // what the steps have added, since the next ones may need it
   for (auto step = steps.begin();;) {
     driver_.Complete(step->change);
     if (++step == steps.end()) return;
     try {
-      std::ranges::move(ChangedNodes(), std::back_inserter(held));
       driver_.FlushBuffers();
     } catch (...) {
       driver_.Complete([&] {
@@ -134,25 +132,20 @@ void CatalogFile::CountLink(CatalogFileRecord file, int32_t change) {
   UpdateRecordFor(file);
 }
 
-// Holds what a change of the entry needs: its records and its folder's.
-std::vector<NodeRef> CatalogFile::HoldEntry(const CatalogPlace& place, uint32_t id) {
+// Reads what a change of the entry needs: its records and its folder's.
+void CatalogFile::LoadEntry(const CatalogPlace& place, uint32_t id) {
   const CatalogPlace parent = FindPlace(place.parent_id);
-  std::vector<NodeRef> held;
-  for (const auto& key :
-       {MakeCatalogKey(place.parent_id, place.name), MakeCatalogKey(id, u""),
-        MakeCatalogKey(place.parent_id, u""), MakeCatalogKey(parent.parent_id, parent.name)}) {
-    const std::vector<NodeRef> nodes = Hold(key);
-    held.insert(held.end(), nodes.begin(), nodes.end());
-  }
-  return held;
+  LoadForChange({MakeCatalogKey(place.parent_id, place.name), MakeCatalogKey(id, u""),
+                 MakeCatalogKey(place.parent_id, u""),
+                 MakeCatalogKey(parent.parent_id, parent.name)});
 }
 
 // Does the same for an entry that is there already. Raises "The file is corrupted." when one of its
 // records is missing, since the change would find that out halfway.
-std::vector<NodeRef> CatalogFile::HoldExisting(const CatalogPlace& place, uint32_t id) {
+void CatalogFile::LoadExisting(const CatalogPlace& place, uint32_t id) {
   Require(FindByName(place.parent_id, place.name) && FindRecord(MakeCatalogKey(id, u"")),
           kHere.At());
-  return HoldEntry(place, id);
+  LoadEntry(place, id);
 }
 
 // Adds the record under this name, and not the one under its number.
@@ -217,7 +210,8 @@ void CatalogFile::ReserveEntries(const std::vector<Entry>& come, const std::vect
 void CatalogFile::Create(const CatalogPlace& place, CatalogFileRecord& record) {
   CompleteRecord(record, place.parent_id);
   ReserveEntries({{place, record}}, {});
-  const auto held = HoldEntry(place, record.id);
+  const HeldNodes held(driver_);
+  LoadEntry(place, record.id);
   driver_.Complete([&] { AddEntry(place, record); });
 }
 
@@ -239,31 +233,26 @@ ExtentsArray CatalogFile::BlocksOf(const std::vector<Entry>& files) {
   return blocks;
 }
 
-// Holds what the removal of these files needs in all trees, and makes sure that there's room for
+// Reads what the removal of these files needs in all trees, and makes sure that there's room for
 // it. The heir takes over the first one's name.
-std::vector<NodeRef> CatalogFile::HoldToRemove(const std::vector<Entry>& files,
-                                               const CatalogPlace* heir) {
+void CatalogFile::PrepareToRemove(const std::vector<Entry>& files, const CatalogPlace* heir) {
   std::vector<uint32_t> ids;
   for (const auto& [place, record] : files) ids.push_back(record.id);
-  std::vector<NodeRef> held = driver_.Attributes().PrepareToDeleteAll(ids);
-  const auto hold = [&](const std::vector<NodeRef>& nodes) {
-    held.insert(held.end(), nodes.begin(), nodes.end());
-  };
+  driver_.Attributes().PrepareToDeleteAll(ids);
   std::vector<Entry> come, go = files;
   if (heir) {
     const CatalogFileRecord taker = CopyRecord(FindByName(heir->parent_id, heir->name));
-    hold(HoldExisting(*heir, taker.id));
+    LoadExisting(*heir, taker.id);
     come.emplace_back(files.front().first, taker);
     go.emplace_back(*heir, taker);
   }
   ReserveEntries(come, go);
   for (const auto& [place, record] : files) {
-    hold(HoldExisting(place, record.id));
+    LoadExisting(place, record.id);
     for (const ForkType fork : {kDataFork, kResourceFork}) {
-      hold(driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork));
+      driver_.ExtentsOverflow().PrepareToDeleteAll(record.id, fork);
     }
   }
-  return held;
 }
 
 // Deletes what other trees know of a file that is gone.
@@ -278,17 +267,17 @@ void CatalogFile::DeleteContents(CatalogFileRecord record) {
 void CatalogFile::Remove(const CatalogPlace& place, const CatalogFileRecord& record,
                          const CatalogPlace* heir) {
   if (heir || IsHardLinkFile(record)) driver_.FlushBuffers();
+  const HeldNodes held(driver_);
   std::vector<Entry> gone{{place, record}};
-  std::vector<NodeRef> held_file;
   const std::optional<CatalogFileRecord> file = FindFileBehind(record);
   if (file) {
     Require(file->permissions.special != 0, kHere.At());
     const CatalogPlace file_place = FindPlace(file->id);
-    held_file = HoldEntry(file_place, file->id);
+    LoadEntry(file_place, file->id);
     if (file->permissions.special == 1) gone.emplace_back(file_place, *file);
   }
   const ExtentsArray blocks = BlocksOf(gone);
-  const auto held = HoldToRemove(gone, heir);
+  PrepareToRemove(gone, heir);
   const auto remove_nameless = [&] {
     if (gone.size() == 2) {
       DeleteEntry(gone[1].first, gone[1].second);
@@ -331,9 +320,10 @@ void CatalogFile::Move(const CatalogPlace& from, const CatalogPlace& to,
                        const CatalogFileRecord& record) {
   const std::vector<uint8_t> key = MakeCatalogKey(from.parent_id, from.name);
   const std::vector<uint8_t> new_key = MakeCatalogKey(to.parent_id, to.name);
-  const auto held = HoldExisting(from, record.id);
+  const HeldNodes held(driver_);
+  LoadExisting(from, record.id);
   ReserveEntries({{to, record}}, {{from, record}});
-  const auto held_too = HoldEntry(to, record.id);
+  LoadEntry(to, record.id);
   if (CompareKeys(key, new_key) == 0) {
     return driver_.Complete([&] {
       ReplaceRecord(new_key, DataOf(record));
@@ -368,8 +358,9 @@ CatalogFileRecord CatalogFile::PutBehindLink(const CatalogPlace& place, CatalogF
   file.permissions.special = 1;
   ReserveEntries({{new_place, file}, {place, link}, another}, {{place, file}});
   driver_.FlushBuffers();
-  const auto held = HoldExisting(place, file.id);
-  const auto held_folder = HoldEntry(new_place, link.id);
+  const HeldNodes held(driver_);
+  LoadExisting(place, file.id);
+  LoadEntry(new_place, link.id);
   MakeInOrder({{[&] {
                   AddName(new_place, file);
                   AddThread(place, link);
@@ -399,8 +390,9 @@ void CatalogFile::CreateHardLink(const CatalogPlace& link, const CatalogPlace& t
   }
   const CatalogFileRecord file = FindIndirectNodeFileFor(record);
   Require(file.permissions.special != 0, kHere.At());
-  const auto held = HoldEntry(FindPlace(file.id), file.id);
-  const auto held_link = HoldEntry(link, another.id);
+  const HeldNodes held(driver_);
+  LoadEntry(FindPlace(file.id), file.id);
+  LoadEntry(link, another.id);
   driver_.Complete([&] {
     AddEntry(link, another);
     CountLink(file, 1);

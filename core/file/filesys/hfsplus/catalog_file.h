@@ -72,8 +72,8 @@ class CatalogFile : public BTree {
   uint32_t DefineNextFreeID();
   void CompleteRecord(CatalogFileRecord& record, uint32_t parent_id);
   void ReserveEntries(const std::vector<Entry>& come, const std::vector<Entry>& go);
-  std::vector<NodeRef> HoldEntry(const CatalogPlace& place, uint32_t id);
-  std::vector<NodeRef> HoldExisting(const CatalogPlace& place, uint32_t id);
+  void LoadEntry(const CatalogPlace& place, uint32_t id);
+  void LoadExisting(const CatalogPlace& place, uint32_t id);
   void AddName(const CatalogPlace& place, const CatalogFileRecord& record);
   void DeleteName(const CatalogPlace& place, const CatalogFileRecord& record);
   void AddThread(const CatalogPlace& place, const CatalogFileRecord& record);
@@ -86,7 +86,7 @@ class CatalogFile : public BTree {
   void CountEntry(uint32_t parent_id, const CatalogFileRecord& record, int32_t change);
   void CountLink(CatalogFileRecord file, int32_t change);
   ExtentsArray BlocksOf(const std::vector<Entry>& files);
-  std::vector<NodeRef> HoldToRemove(const std::vector<Entry>& files, const CatalogPlace* heir);
+  void PrepareToRemove(const std::vector<Entry>& files, const CatalogPlace* heir);
   void DeleteContents(CatalogFileRecord record);
   CatalogFileRecord MakeHardLinkRecord(uint32_t number);
   uint32_t MakePrivateDataDirectory();

@@ -101,7 +101,12 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   }
   void ForgetFileObject(uint32_t id) { open_files_.erase(id); }
 
+  // Whether a HeldNodes lives.
+  bool HoldsNodes() const { return node_holders_ != 0; }
+
  private:
+  friend class HeldNodes;
+
   std::array<NodeFile*, 3> Trees() const {
     return {catalog_.get(), attributes_.get(), extents_overflow_.get()};
   }
@@ -120,6 +125,25 @@ class HFSPlusDriver : public FileSystemDriverPosix {
   std::unique_ptr<CatalogFile> catalog_;
   std::unique_ptr<AttributesFile> attributes_;
   std::map<uint32_t, HFSPlusFileObject*> open_files_;
+  uint32_t node_holders_ = 0;  // counts the HeldNodes that live
+};
+
+// While it lives, all nodes that the trees read or add stay in memory, also after a flush. A change
+// begins with one and reads whatever it may need, so that no disk error stops it halfway. Only a
+// search that may pass many nodes, such as that for a free number, comes before. Inside another one
+// it does nothing.
+class HeldNodes {
+ public:
+  explicit HeldNodes(HFSPlusDriver& driver) : driver_(driver) { ++driver.node_holders_; }
+  HeldNodes(const HeldNodes&) = delete;
+  HeldNodes& operator=(const HeldNodes&) = delete;
+  ~HeldNodes() {
+    if (--driver_.node_holders_ != 0) return;
+    for (NodeFile* tree : driver_.Trees()) tree->TrimCache();
+  }
+
+ private:
+  HFSPlusDriver& driver_;
 };
 
 }  // namespace hfsplus

@@ -85,12 +85,10 @@ void ExtentsOverflowFile::FlushOtherChanges(bool loses_extents) {
   loses_extents_ = loses_extents;
 }
 
-std::vector<NodeRef> ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
+void ExtentsOverflowFile::PrepareToDeleteAll(uint32_t file_id, ForkType fork_type) {
   const Keys keys = KeysFrom(file_id, fork_type, 0);
   if (!keys.empty()) FlushOtherChanges(true);
-  std::vector<NodeRef> held = Hold(keys);
-  FindPositionByKey(BytesOf(MakeExtentsKey(file_id, fork_type, 0)), &held);
-  return held;
+  LoadForChange(keys);
 }
 
 void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
@@ -111,8 +109,9 @@ void ExtentsOverflowFile::SaveExtents(uint32_t file_id, ForkType fork_type,
   ReserveRecords(std::max(count, known) - known);
   if (!gone.empty() || first < count) {
     FlushOtherChanges(extents.TotalBlocks() <= fork.total_blocks);
-    const auto held = Hold(gone);
-    const auto held_too = first < count ? Hold(key_of(first)) : std::vector<NodeRef>();
+    const HeldNodes held(driver_);
+    LoadForChange(gone);
+    if (first < count) LoadForChange({key_of(first)});
     gone.erase(gone.begin(), gone.begin() + (known - first));
     driver_.Complete([&] {
       for (const auto& key : gone) DeleteRecord(key);

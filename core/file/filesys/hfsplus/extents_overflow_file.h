@@ -17,9 +17,8 @@ class ExtentsOverflowFile : public BTree {
   // Makes sure that SaveExtents can add so many records to those that a fork has. Raises kDiskFull
   // when there's no room for them.
   void ReserveRecords(uint32_t records);
-  // Returns the nodes that SaveExtents needs for a fork that is about to lose all extents. While
-  // the caller holds them, no disk error stops it halfway.
-  std::vector<NodeRef> PrepareToDeleteAll(uint32_t file_id, ForkType fork_type);
+  // Reads the nodes that SaveExtents needs for a fork that is about to lose all extents.
+  void PrepareToDeleteAll(uint32_t file_id, ForkType fork_type);
   // Makes these the fork's extents. The first eight go to `fork`, which the caller then stores, and
   // the others into this file. The first `unchanged` records of eight extents are as they were,
   // since a long fork changes at its end. From one call to the next a fork may grow or shrink, but

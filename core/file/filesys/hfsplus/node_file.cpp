@@ -71,6 +71,7 @@ NodeRef NodeFile::Node(uint32_t index, uint32_t height) {
 }
 
 void NodeFile::TrimCache() {
+  if (driver_.HoldsNodes()) return;
   auto next = recent_nodes_.end();
   while (nodes_.size() - changed_nodes_ >= kIdleNodes && next != recent_nodes_.begin()) {
     const NodeBlock& node = *--next;
@@ -92,14 +93,6 @@ void NodeFile::MarkChanged(NodeBlock& node, NodeBlock::Change change) {
   }
   if (node.change != NodeBlock::kNew) node.change = change;
   node.is_in_order = false;
-}
-
-std::vector<NodeRef> NodeFile::ChangedNodes() const {
-  std::vector<NodeRef> changed;
-  for (const auto& [index, node] : nodes_) {
-    if (node->change != NodeBlock::kNone) changed.emplace_back(node.get());
-  }
-  return changed;
 }
 
 void NodeFile::MarkWritten(NodeBlock& node) {

@@ -24,6 +24,8 @@ class NodeFile : public SpecialFile {
   void Flush();
   // Makes nodes free that the disk names no more: all of them or, when memory runs out, none.
   void FreeUnusedNodes(uint32_t first, uint32_t count);
+  // Drops the nodes that were used longest ago, if there are too many and no HeldNodes lives.
+  void TrimCache();
 
  protected:
   // Reads no node but the header node.
@@ -46,8 +48,6 @@ class NodeFile : public SpecialFile {
   void ReserveNodes(uint32_t nodes);
   // Takes an empty node, which must have been reserved.
   NodeRef AddNode(NodeKind kind, uint32_t height);
-  // Returns the changed nodes. While the caller holds them, they stay in memory after a flush too.
-  std::vector<NodeRef> ChangedNodes() const;
   // Gives back a node. It stays on the disk as it is until nothing there leads to it.
   void FreeNode(NodeBlock& node);
   // Reads the map of used nodes. From then on, nothing of the above needs the disk but to grow.
@@ -56,7 +56,6 @@ class NodeFile : public SpecialFile {
  private:
   virtual bool IsKeyValid(Bytes key) const = 0;
 
-  void TrimCache();
   void MarkWritten(NodeBlock& node);
   template <class IsWanted>
   void FlushNodes(IsWanted&& is_wanted);
