@@ -34,7 +34,8 @@ class Mft {
   void Free(uint64_t first, uint64_t count);
   // Tells whether nothing on the disk leads to the record yet.
   bool IsNew(uint64_t number) { return data_->IsNew(number * record_size_); }
-  // Gives a record that has changed another place in the order of writing.
+  // Gives a record that has changed a later place in the order of writing, and its copy the one
+  // right before.
   void WriteLater(uint64_t number, WriteOrder order);
 
  private:
