@@ -84,6 +84,35 @@ void SetRuns(std::string& bytes, const std::string& pairs, uint64_t end) {
   bytes.replace(data + header.pairs_offset, pairs.size(), pairs);
 }
 
+struct ListedAttribute {
+  uint32_t type;
+  std::u16string name;
+  uint64_t record;
+  uint16_t instance;
+};
+
+// Puts a list of attributes in the place of the name that the table of all records has.
+void ListMftAttributes(std::string& bytes, const std::vector<ListedAttribute>& attributes) {
+  const size_t place = FindAttribute(bytes, FindRecord(bytes, u"$MFT"), kFileName);
+  auto& header = At<ResidentHeader>(bytes, place);
+  header.type = kAttributeList;
+  header.value_length = 0;
+  for (const ListedAttribute& attribute : attributes) {
+    const size_t name_size = 2 * attribute.name.size();
+    AttributeListEntry entry{};
+    entry.type = attribute.type;
+    entry.length = uint16_t((sizeof(entry) + name_size + 7) / 8 * 8);
+    entry.name_length = uint8_t(attribute.name.size());
+    entry.name_offset = sizeof(entry);
+    entry.record = attribute.record;
+    entry.instance = attribute.instance;
+    const size_t to = place + header.value_offset + header.value_length;
+    memcpy(&bytes[to], &entry, sizeof(entry));
+    memcpy(&bytes[to + sizeof(entry)], attribute.name.data(), name_size);
+    header.value_length += entry.length;
+  }
+}
+
 // What can't be used, each as often as it was tried.
 std::string FindRefused(NtfsVolume& volume) {
   const std::unique_ptr<rio_dir> root = volume.Mount();
@@ -125,16 +154,7 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
       {"nothing", [](std::string&) {}, ""},
       {"the table of all records begins in another one than its first",
        [](std::string& bytes) {
-         const size_t name = FindAttribute(bytes, FindRecord(bytes, u"$MFT"), kFileName);
-         auto& header = At<ResidentHeader>(bytes, name);
-         AttributeListEntry entry{};
-         entry.type = kData;
-         entry.length = 32;
-         entry.name_offset = sizeof(entry);
-         entry.record = kRootRecord;
-         header.type = kAttributeList;
-         header.value_length = entry.length;
-         memcpy(&bytes[name + header.value_offset], &entry, sizeof(entry));
+         ListMftAttributes(bytes, {{kData, u"", kRootRecord, 0}});
        },
        "volume"},
       {"an index block leads to itself",
@@ -222,25 +242,11 @@ TEST(DamagedNtfsVolumes, AreRefusedAsFarAsTheyAreDamaged) {
        "file file "},
       {"the table of all records is encrypted, and the keys lie in one of the others",
        [](std::string& bytes) {
-         const size_t record = FindRecord(bytes, u"$MFT");
-         auto& data = At<AttributeHeader>(bytes, FindAttribute(bytes, record, kData));
+         const size_t place = FindAttribute(bytes, FindRecord(bytes, u"$MFT"), kData);
+         auto& data = At<AttributeHeader>(bytes, place);
          data.flags = kEncrypted;
-         const size_t name = FindAttribute(bytes, record, kFileName);
-         auto& header = At<ResidentHeader>(bytes, name);
-         AttributeListEntry entry{};
-         entry.type = kData;
-         entry.length = 32;
-         entry.name_offset = sizeof(entry);
-         entry.instance = data.instance;
-         memcpy(&bytes[name + header.value_offset], &entry, sizeof(entry));
-         entry.type = kLoggedUtilityStream;
-         entry.length = 40;
-         entry.name_length = 4;
-         entry.record = kRootRecord;
-         memcpy(&bytes[name + header.value_offset + 32], &entry, sizeof(entry));
-         memcpy(&bytes[name + header.value_offset + 32 + sizeof(entry)], u"$EFS", 8);
-         header.type = kAttributeList;
-         header.value_length = 72;
+         ListMftAttributes(bytes, {{kData, u"", kMftRecord, data.instance},
+                                   {kLoggedUtilityStream, u"$EFS", kRootRecord, 0}});
        },
        "volume"},
       {"a file without links",
